@@ -1,0 +1,46 @@
+import type { Plain } from "./events.ts";
+import type { Frame, Page } from "./pages.ts";
+
+/** Who sent something over the bridge; known before an argument is read. */
+export interface Sender {
+  readonly page: Page;
+  readonly frame: Frame | null;
+}
+
+/** The main process's end of the bridge. */
+export interface Bridge {
+  /**
+   * One handler an operation; a second one throws. When the handler fails, the page's call fails with exactly that
+   * message, without a prefix.
+   */
+  handle(operation: string, handler: (sender: Sender, ...arguments_: Plain[]) => unknown): void;
+  /** One-way, no reply. */
+  hear(channel: string, listener: (sender: Sender, value: Plain) => void): () => void;
+}
+
+/** The page's end: page scripts are written against it, and each host bundles them with its own answer. */
+export interface PageHost {
+  /** Only there does a script expose anything. */
+  readonly isTopFrame: boolean;
+  request(operation: string, arguments_: readonly unknown[]): Promise<unknown>;
+  tell(channel: string, value: unknown): void;
+  /** Answers how to stop listening. */
+  on(event: string, listener: (data: unknown) => void): () => void;
+  /** The page sees this object and nothing behind it. */
+  expose(name: string, functions: Readonly<Record<string, unknown>>): void;
+  /** The path of a file object of the page; empty for files that the page made itself. */
+  pathOf(file: object): Promise<string>;
+  /** Runs a function, given as text, among the page's scripts, before the first of them. */
+  runInPage(code: string): void;
+  /** Meets the page's rule `onQuestion`; the script stands still until the answer. */
+  ask(value: Plain): string | null;
+  onPort(channel: string, listener: (data: unknown, ports: readonly PagePort[]) => void): () => void;
+}
+
+/** A message port as a page has it. */
+export interface PagePort {
+  postMessage(data: unknown): void;
+  start(): void;
+  close(): void;
+  onmessage: ((event: { readonly data: unknown }) => void) | null;
+}

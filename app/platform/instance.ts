@@ -1,0 +1,12 @@
+import type { Happening, Plain } from "./events.ts";
+
+/** One running application for each user-data directory. */
+export interface Instance {
+  /**
+   * Never waits and needs no event loop. There is one holder for each user-data directory. May be asked again after a
+   * refusal; each refusal sends the holder one `secondLaunch`.
+   */
+  requestInstanceLock(data?: Plain): boolean;
+  /** In order, and held back until ready, because its listener opens windows. */
+  readonly secondLaunch: Happening<{ readonly commandLine: readonly string[]; readonly data: Plain }>;
+}

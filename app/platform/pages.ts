@@ -1,0 +1,267 @@
+import type { DevToolsChannel } from "./devtools.ts";
+import type { Happening, Plain, Refusable } from "./events.ts";
+import type { Port } from "./ports.ts";
+import type { Storage } from "./storage.ts";
+import type { View } from "./views.ts";
+import type { AppWindow } from "./windows.ts";
+
+/** The script that runs before a page's own first script, in every document and in popups too. */
+export type PageScript = "bridge" | "prompt" | "editor";
+
+/**
+ * Every page is sandboxed, has web security and the PDF viewer, and can reach neither Node.js nor the variables of its
+ * script. It cannot embed a guest page, and a file or link dropped on it never navigates.
+ */
+export interface PageOptions {
+  readonly script?: PageScript;
+  /** The main storage when left out. */
+  readonly storage?: Storage;
+  /** When off, a DevTools window that opens all the same is closed at once. */
+  readonly devTools: boolean;
+  /** What alert, confirm and prompt do. */
+  readonly dialogs: "on" | "off" | { readonly noticeForRepeated: string };
+  readonly spellCheck: boolean;
+}
+
+/** One frame of a page. Everything is read live, also long after the frame sent something. */
+export interface Frame {
+  /** The same for the frame's life; frames are compared by it. */
+  readonly treeId: number;
+  readonly url: string;
+  readonly parent: Frame | null;
+  readonly top: Frame;
+  readonly isGone: boolean;
+}
+
+/** The referrer and form of a request that a page made for a popup. */
+export interface PopupRequest {
+  readonly referrer?: string;
+  readonly form?: { readonly contentType: string; readonly body: Uint8Array };
+}
+
+/** What `load` and `reload` fail with. */
+export interface LoadError extends Error {
+  /** "ERR_…"; "ERR_ABORTED" or "ERR_FAILED" when another load replaced this one, or it became a download. */
+  readonly code: string;
+  readonly number: number;
+  readonly url: string;
+}
+
+export interface NavigationRequest extends Refusable {
+  readonly url: string;
+  readonly frame: Frame | null;
+  readonly isTopFrame: boolean;
+  readonly isRedirect: boolean;
+  readonly initiator: Frame | null;
+}
+
+export interface KeyPress extends Refusable {
+  readonly key: string;
+  readonly code: string;
+  readonly control: boolean;
+  readonly alt: boolean;
+  readonly meta: boolean;
+  readonly shift: boolean;
+}
+
+export interface MenuRequest {
+  readonly x: number;
+  readonly y: number;
+  readonly frame: Frame | null;
+  readonly link: string;
+  readonly mediaType: "none" | "image" | "audio" | "video" | "canvas" | "file" | "plugin";
+  readonly editable: boolean;
+  readonly selectedText: string;
+  readonly can: {
+    readonly undo: boolean;
+    readonly redo: boolean;
+    readonly cut: boolean;
+    readonly copy: boolean;
+    readonly paste: boolean;
+    readonly selectAll: boolean;
+  };
+}
+
+export interface ConsoleMessage {
+  readonly level: "debug" | "info" | "warning" | "error";
+  readonly text: string;
+  readonly source: string;
+  readonly line: number;
+  /** May be gone. */
+  readonly frame: Frame | null;
+}
+
+/** What a page asked for when it wanted a new window. */
+export interface WindowRequest {
+  readonly url: string;
+  readonly request: PopupRequest | null;
+  /** Handed to `createView` by the function that answers. */
+  readonly offer: PageOffer;
+}
+
+/** A page that the engine has already made for a popup. */
+export interface PageOffer {
+  /** When false, the shell loads the address itself, with the request's referrer and form. */
+  readonly loads: boolean;
+}
+
+/** Refuse, or a function that returns `createView({ offer, … })` without waiting. */
+export type WindowAnswer = "refuse" | ((offer: PageOffer) => View);
+
+/** A question as for `askUser`; `answered` runs before the page goes on. */
+export interface UnloadQuestion {
+  readonly title: string;
+  readonly message: string;
+  readonly detail?: string;
+  readonly leaveButton: string;
+  readonly stayButton: string;
+  answered?(leaves: boolean): void;
+}
+
+export interface PageQuestion {
+  readonly frame: Frame;
+  readonly value: Plain;
+  /** The page's script stands still until this is called. */
+  reply(text: string | null): void;
+}
+
+export interface Picture {
+  /** May be empty when the view was never on screen. */
+  readonly png: Uint8Array;
+  readonly width: number;
+  readonly height: number;
+}
+
+/** A page belongs to a window or a view and is made with it. */
+export interface Page {
+  /** A positive integer, never used twice. */
+  readonly id: number;
+  readonly isDestroyed: boolean;
+  readonly url: string;
+  readonly topFrame: Frame | null;
+  /** The window that shows the page, also for a view. */
+  readonly window: AppWindow | null;
+  readonly isFocused: boolean;
+  readonly processId: number;
+  /** From 0.5 to 3. */
+  zoom: number;
+
+  /** Settles when the load has finished or failed, after the listeners have run; fails with a `LoadError`. */
+  load(url: string, request?: PopupRequest): Promise<void>;
+  /** Like `load`. Starts a new renderer when the old one is gone. */
+  reload(options?: { readonly bypassCache?: boolean }): Promise<void>;
+  /** Gives this page the keyboard, inside its window. */
+  focus(): void;
+  /** In order. Dropped when nobody listens. */
+  send(event: string, data: Plain): void;
+  /** Sends one end of a channel. The port belongs to the page from then on. */
+  sendPort(channel: string, data: Plain, port: Port): void;
+
+  readonly title: string;
+  readonly isLoading: boolean;
+  readonly isTopFrameLoading: boolean;
+  readonly canGoBack: boolean;
+  readonly canGoForward: boolean;
+  readonly storage: Storage;
+  stop(): void;
+  goBack(): void;
+  goForward(): void;
+  /**
+   * With `askPage` the page's unload handlers run and may keep it; without, nobody is asked. Only `destroyed` proves
+   * that it closed.
+   */
+  close(options: { readonly askPage: boolean }): void;
+  /**
+   * The result is plain data; a promise of the page is awaited. Without a world it runs among the page's own scripts.
+   * The worlds share the document with the page, but no variable. When the page hangs or its document goes, it may
+   * never settle.
+   */
+  runScript(code: string, world?: 1004 | 1005): Promise<Plain>;
+  /** Answers the request's id. Without `next` a new search begins. */
+  find(text: string, next?: "forward" | "backward"): number;
+  /** Clears the selection too. */
+  stopFind(): void;
+  setMuted(muted: boolean): void;
+  copyImageAt(x: number, y: number): void;
+  /** No UDP past the proxy. */
+  limitWebRtc(): void;
+  /** A hidden view stays hidden and is kept awake. */
+  capture(): Promise<Picture>;
+  throttlesInBackground: boolean;
+  /**
+   * Closes the host's window of an alert, confirm or prompt without choosing. False when that is not safe here; the
+   * user then answers in the window.
+   */
+  closeNativeDialog(): boolean;
+  readonly devTools: DevToolsChannel;
+
+  /**
+   * What a page starts in any of its frames, and every server redirect, also that of a `load`. Not the `load` itself;
+   * only a popup's first load may come, without `initiator`. Refusing a redirect stops the whole navigation.
+   */
+  readonly willNavigate: Happening<NavigationRequest>;
+  /** Neither for steps within the document nor for refused navigations. */
+  readonly navigationCommitted: Happening<{
+    readonly url: string;
+    readonly status: number;
+    readonly isTopFrame: boolean;
+  }>;
+  /** The top document is parsed. */
+  readonly documentReady: Happening<void>;
+  readonly loadFinished: Happening<void>;
+  /** Before the page sees the key; a refused one never reaches it. */
+  readonly keyPressed: Happening<KeyPress>;
+  readonly menuRequested: Happening<MenuRequest>;
+  readonly consoleMessage: Happening<ConsoleMessage>;
+  /** May repeat. */
+  readonly unresponsive: Happening<void>;
+  readonly responsive: Happening<void>;
+  /** "clean-exit" too. The page lives on and can be reloaded. */
+  readonly rendererGone: Happening<{ readonly reason: string; readonly exitCode: number }>;
+  /** Once, the last of a page. */
+  readonly destroyed: Happening<void>;
+  /** For the shell's own loads too. May come before the `willNavigate` of the same navigation. */
+  readonly navigationStarted: Happening<{
+    readonly url: string;
+    readonly isTopFrame: boolean;
+    readonly sameDocument: boolean;
+  }>;
+  /** Follows the `navigationStarted` of the same step. */
+  readonly navigatedInPage: Happening<{ readonly url: string; readonly isTopFrame: boolean }>;
+  /** Once for each failed load, cancelled ones (-3) included. */
+  readonly loadFailed: Happening<{
+    readonly code: string;
+    readonly number: number;
+    readonly url: string;
+    readonly isTopFrame: boolean;
+    readonly frame: Frame | null;
+  }>;
+  readonly loadingChanged: Happening<void>;
+  readonly titleChanged: Happening<void>;
+  /** Before the page sees it. */
+  readonly mousePressed: Happening<void>;
+  /** By the user, not by setting `zoom`. */
+  readonly zoomChanged: Happening<void>;
+  /** A page asks for the whole screen, or gives it back. */
+  readonly fullScreenChanged: Happening<{ readonly entered: boolean }>;
+  readonly findResult: Happening<{
+    readonly requestId: number;
+    readonly matches: number;
+    readonly activeMatch: number;
+    readonly final: boolean;
+  }>;
+
+  /**
+   * A page wants a new window. Without a rule every request is refused. When the answer's function throws, nothing
+   * opens, and the host closes what it had made. The new page may be spoken to from the next turn on. The popup
+   * outlives its opener. Setting a second rule throws, as for the two below.
+   */
+  onWindowRequest(rule: (request: WindowRequest) => WindowAnswer): void;
+  /**
+   * Asked when the page is to be closed or left and wants to stay. Without a rule it stays. The host puts a question to
+   * the user, and the main thread may stand still meanwhile.
+   */
+  onUnloadRequest(rule: () => "leave" | "stay" | UnloadQuestion): void;
+  /** The page's script stands still until `reply`, minutes if need be; the main process goes on. */
+  onQuestion(rule: (question: PageQuestion) => void): void;
+}
