@@ -1,0 +1,39 @@
+import type { PageHost } from "../../platform/bridge.ts";
+import { operations, QUIT_DIALOG_RESPOND, subscriptions } from "../operations.ts";
+
+/**
+ * Gives the top frame of a window the object `pellowmarshDesktop`. It forwards each call as it comes and decides
+ * nothing: the main process checks who calls.
+ */
+export function exposeDesktopBridge(host: PageHost): void {
+  if (!host.isTopFrame) return;
+  const bridge: Record<string, unknown> = {};
+
+  for (const [name, operation] of Object.entries(operations)) {
+    const count = operation.arguments.length;
+    bridge[name] = (...arguments_: unknown[]) =>
+      host.request(
+        name,
+        Array.from({ length: count }, (_, index) => arguments_[index]),
+      );
+  }
+
+  for (const name of subscriptions) {
+    bridge[name] = (callback: (data: unknown) => void) =>
+      host.on(name, (data) => {
+        if (name === "onSessionDeepLink" && typeof data !== "string") return;
+        callback(data);
+      });
+  }
+
+  const nativePath = async (file: object) => (await host.pathOf(file)) || null;
+  bridge.resolveNativeFilePath = nativePath;
+  // The path always comes from the engine, so the main process never takes one that a page typed or built.
+  bridge.selectAttachmentFile = async (request: unknown, file: object) => {
+    const path = await nativePath(file);
+    return path === null ? null : host.request("selectAttachmentFile", [request, path]);
+  };
+  bridge[QUIT_DIALOG_RESPOND] = (answer: unknown) => host.tell(QUIT_DIALOG_RESPOND, answer);
+
+  host.expose("pellowmarshDesktop", bridge);
+}

@@ -1,0 +1,81 @@
+import type { Clock } from "./clock.ts";
+import type { DesktopLog } from "./desktop-log.ts";
+
+/** In the order in which a normal start passes them. */
+export type DesktopBootPhase = "profile" | "gateway-start" | "gateway-health" | "control" | "ready";
+
+export interface DesktopBootStatus {
+  readonly phaseId: DesktopBootPhase;
+  /** In the language that was current when the status was set. */
+  readonly label: string;
+  readonly at: string;
+}
+
+export interface DesktopBootError {
+  readonly message: string;
+  readonly at: string;
+  readonly code?: string;
+}
+
+/** A failure of the start whose code the boot page must be able to tell apart. */
+export class DesktopStartupError extends Error {
+  override readonly name = "DesktopStartupError";
+  readonly code: string;
+
+  constructor(code: string, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+export interface BootStatusDeps {
+  readonly clock: Clock;
+  readonly startupLog: DesktopLog;
+  /** Looks up a text in the current language. */
+  text(key: string): string;
+  /** Sends to the main window's page; answers false when there is no main window. */
+  send(event: "onBootStatus" | "onBootError", data: DesktopBootStatus | DesktopBootError): boolean;
+  /** Hears each phase, for the reliability record of this start. */
+  phaseChanged(phaseId: DesktopBootPhase): void;
+}
+
+/** Where the start is, and what went wrong: what the main window's page shows while the application comes up. */
+export class BootStatus {
+  readonly #deps: BootStatusDeps;
+  status: DesktopBootStatus;
+  error: DesktopBootError | null = null;
+
+  constructor(deps: BootStatusDeps, startedAt: number) {
+    this.#deps = deps;
+    this.status = {
+      phaseId: "profile",
+      label: "Preparing desktop profile",
+      at: new Date(startedAt).toISOString(),
+    };
+  }
+
+  /** Publishes a phase. It also ends the error of an earlier attempt. */
+  sendBootStatus(phaseId: DesktopBootPhase): void {
+    this.status = { phaseId, label: this.#deps.text(`boot.${phaseId}`), at: this.#now() };
+    this.#deps.phaseChanged(phaseId);
+    this.error = null;
+    this.#deps.startupLog("boot_phase", { phaseId });
+    this.#deps.send("onBootStatus", this.status);
+  }
+
+  /** Publishes a failure. It stays until the next phase, or until an operation clears it. */
+  sendBootError(failure: unknown): void {
+    const message = failure instanceof Error ? failure.message : String(failure);
+    const code = failure instanceof DesktopStartupError ? { code: failure.code } : {};
+    this.error = { message, at: this.#now(), ...code };
+    this.#deps.send("onBootError", this.error);
+  }
+
+  clearError(): void {
+    this.error = null;
+  }
+
+  #now(): string {
+    return new Date(this.#deps.clock.wall()).toISOString();
+  }
+}

@@ -1,0 +1,39 @@
+/** Time, as far as a test must be able to change it. */
+export interface Clock {
+  /** Wall-clock milliseconds since 1970. */
+  wall(): number;
+  /** Monotonic milliseconds with fractions. */
+  monotonic(): number;
+  /** Runs the action once after the time; the answer cancels it. The timer never keeps the process alive by itself. */
+  after(
+    milliseconds: number,
+    action: () => void,
+    options?: { readonly keepsProcessAlive: boolean },
+  ): () => void;
+}
+
+export const systemClock: Clock = {
+  wall: () => Date.now(),
+  monotonic: () => performance.now(),
+  after(milliseconds, action, options) {
+    const timer = setTimeout(action, milliseconds);
+    if (!options?.keepsProcessAlive) timer.unref();
+    return () => clearTimeout(timer);
+  },
+};
+
+/** Resolves after the time; rejects with the signal's reason when it aborts first. */
+export function sleep(clock: Clock, milliseconds: number, signal?: AbortSignal): Promise<void> {
+  return new Promise((resolve, reject) => {
+    if (signal?.aborted) return reject(signal.reason);
+    const onAbort = () => {
+      cancel();
+      reject(signal?.reason);
+    };
+    const cancel = clock.after(milliseconds, () => {
+      signal?.removeEventListener("abort", onAbort);
+      resolve();
+    });
+    signal?.addEventListener("abort", onAbort, { once: true });
+  });
+}

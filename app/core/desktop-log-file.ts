@@ -1,0 +1,75 @@
+import { appendFileSync, existsSync, mkdirSync, renameSync, rmSync, statSync } from "node:fs";
+import { dirname } from "node:path";
+
+export const DESKTOP_LOG_MAX_BYTES = 5_242_880;
+export const DESKTOP_LOG_BACKUP_COUNT = 2;
+const RECORD_MAX_BYTES = 65_536;
+
+export type LogDetail = Readonly<Record<string, unknown>>;
+
+/** The file operations of a rotation, so that a test can hold a log open as Windows does. */
+export interface LogFiles {
+  exists(path: string): boolean;
+  move(from: string, to: string): void;
+  remove(path: string): void;
+}
+
+const realFiles: LogFiles = {
+  exists: existsSync,
+  move: renameSync,
+  remove: (path) => rmSync(path, { force: true }),
+};
+
+export interface AppendOptions {
+  readonly maxBytes?: number;
+  readonly backupCount?: number;
+  readonly now?: Date;
+  readonly files?: LogFiles;
+}
+
+/** Appends one JSON line. Fails when the folder, the size or the append does; a failed rotation only lets the file grow. */
+export function appendDesktopLogRecord(
+  logPath: string,
+  event: string,
+  detail: LogDetail = {},
+  options: AppendOptions = {},
+): void {
+  const maxBytes = Math.max(1, options.maxBytes ?? DESKTOP_LOG_MAX_BYTES);
+  const backupCount = Math.max(0, options.backupCount ?? DESKTOP_LOG_BACKUP_COUNT);
+  const at = (options.now ?? new Date()).toISOString();
+  let line = `${JSON.stringify({ at, event, ...detail })}\n`;
+  const bytes = Buffer.byteLength(line);
+  if (bytes > RECORD_MAX_BYTES) {
+    line = `${JSON.stringify({ at, event, detail_omitted: true, original_bytes: bytes })}\n`;
+  }
+
+  mkdirSync(dirname(logPath), { recursive: true });
+  const size = statSync(logPath, { throwIfNoEntry: false })?.size ?? 0;
+  if (size > 0 && size + Buffer.byteLength(line) > maxBytes) {
+    try {
+      rotate(logPath, backupCount, options.files ?? realFiles);
+    } catch {
+      // Another process may hold the log; the next record tries again.
+    }
+  }
+  appendFileSync(logPath, line);
+}
+
+/** Moves the log out of the way before any backup is touched, so a log that cannot be moved costs no backup. */
+function rotate(logPath: string, backupCount: number, files: LogFiles): void {
+  if (backupCount === 0) return files.remove(logPath);
+  const moving = `${logPath}.rotating`;
+  // An earlier rotation may have been cut off here: then the older text still waits for its number.
+  if (!files.exists(moving)) files.move(logPath, moving);
+  try {
+    files.remove(`${logPath}.${backupCount}`);
+    for (let number = backupCount - 1; number >= 1; number--) {
+      if (files.exists(`${logPath}.${number}`))
+        files.move(`${logPath}.${number}`, `${logPath}.${number + 1}`);
+    }
+    files.move(moving, `${logPath}.1`);
+  } catch (error) {
+    if (!files.exists(logPath)) files.move(moving, logPath);
+    throw error;
+  }
+}

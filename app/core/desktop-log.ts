@@ -1,0 +1,22 @@
+import { join } from "node:path";
+import type { Clock } from "./clock.ts";
+import { appendDesktopLogRecord, type LogDetail } from "./desktop-log-file.ts";
+
+/** Writes one record of the desktop's lifecycle. Never fails: a record that cannot be written is lost. */
+export type DesktopLog = (event: string, detail?: LogDetail) => void;
+
+/** The log of the user-data directory, whichever profile is active. The directory is taken at each call. */
+export function createDesktopLog(application: { readonly userDataDir: string }): DesktopLog {
+  return (event, detail) => {
+    try {
+      appendDesktopLogRecord(join(application.userDataDir, "logs", "desktop.log"), event, detail);
+    } catch {
+      // Logging must not raise an error into the lifecycle that it observes.
+    }
+  };
+}
+
+/** The same log with the time since the process started before the caller's fields. */
+export function createDesktopStartupLog(log: DesktopLog, clock: Clock, startedAt: number): DesktopLog {
+  return (event, detail) => log(event, { elapsedMs: Math.max(0, clock.wall() - startedAt), ...detail });
+}

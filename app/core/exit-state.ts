@@ -1,0 +1,21 @@
+export const DESKTOP_EXIT_PHASES = [
+  "running",
+  "deferred",
+  "draining",
+  "terminating",
+  "failed",
+  "committed",
+] as const;
+export type DesktopExitPhase = (typeof DESKTOP_EXIT_PHASES)[number];
+
+/** How far the application has come in leaving. Everybody reads it; only the quit, updates and clean-up write it. */
+export class ExitState {
+  /** Changed only through `setAppExitPhase` of the quit, which also tells the log, the tray and the connection. */
+  phase: DesktopExitPhase = "running";
+  /** No gateway is spawned or restarted, and no new work starts. */
+  isQuitting = false;
+  /** Windows is ending the session. */
+  systemSessionEnding = false;
+  /** An update is being applied. */
+  updateApplying = false;
+}

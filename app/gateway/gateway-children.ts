@@ -1,0 +1,38 @@
+import type { ChildProcess } from "node:child_process";
+
+/** The launch authority of one child: its nonce keys every proof. Set at spawn and never replaced. */
+export interface GatewayProcessOwnershipContext {
+  readonly nonce: string;
+  readonly ownershipDir: string;
+  readonly profileFingerprint: string;
+  readonly port: number;
+}
+
+/** A child counts as exited once its handle reports an exit code or a terminating signal. */
+export function hasGatewayProcessExited(child: ChildProcess | null | undefined): boolean {
+  return child != null && (child.exitCode !== null || child.signalCode !== null);
+}
+
+/**
+ * The table of the gateway's children. A child belongs to this process from its spawn until its exit has been observed,
+ * also after it has left the current place.
+ */
+export class GatewayChildren {
+  /** The current owned child. */
+  current: ChildProcess | null = null;
+  /** Children whose stop was requested. A child leaves at its close event, after its streams have closed. */
+  readonly stopping = new Set<ChildProcess>();
+  /** The child being stopped for an update. */
+  updateShutdown: ChildProcess | null = null;
+  readonly ownershipContexts = new WeakMap<ChildProcess, GatewayProcessOwnershipContext>();
+  /** Children that lead a process group of their own, and are terminated with it. */
+  readonly treeLeaders = new WeakSet<ChildProcess>();
+
+  /** Every child that still belongs to this process and lives, each once. */
+  live(currentIsOwned: boolean): ChildProcess[] {
+    const candidates = [...this.stopping, currentIsOwned ? this.current : null, this.updateShutdown];
+    return [...new Set(candidates)].filter(
+      (child): child is ChildProcess => child !== null && !hasGatewayProcessExited(child),
+    );
+  }
+}
