@@ -1,0 +1,166 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { atomicWriteFile } from "./atomic-write-file.ts";
+import type { DesktopLog } from "./desktop-log.ts";
+import {
+  DESKTOP_WORKBENCH_PREVIEW_MODES,
+  type DesktopPreferences,
+  type DesktopPreferencesRecord,
+  type DesktopWorkbenchPreviewMode,
+  defaultDesktopPreferences,
+  isBoolean,
+  isOneOf,
+  normalizeDesktopPreferences,
+  serializeDesktopPreferences,
+} from "./desktop-preferences.ts";
+import {
+  canRunInBackground,
+  DESKTOP_MAIN_WINDOW_CLOSE_BEHAVIORS,
+  type DesktopMainWindowCloseBehavior,
+} from "./desktop-window-lifecycle.ts";
+
+/** What the Control UI receives. */
+export interface DesktopPreferencesSnapshot {
+  readonly schemaVersion: 3;
+  readonly mainWindowCloseBehavior: DesktopMainWindowCloseBehavior;
+  readonly workbenchPreviewMode: DesktopWorkbenchPreviewMode;
+  readonly effectiveWorkbenchPreviewMode: DesktopWorkbenchPreviewMode;
+  readonly workbenchPreviewNoticeShown: boolean;
+  readonly sandboxUnavailableWarningSuppressed: boolean;
+  readonly workbenchPreviewForcedOffline: boolean;
+  readonly canRunInBackground: boolean;
+  readonly platform: "darwin" | "win32" | "linux" | "other";
+}
+
+export interface DesktopPreferencesDeps {
+  readonly application: { readonly userDataDir: string; readonly platform: NodeJS.Platform };
+  readonly environment: Readonly<Record<string, string | undefined>>;
+  readonly log: DesktopLog;
+  /** Whether the Windows tray icon exists. */
+  hasWindowsTray(): boolean;
+}
+
+/** What a page may change, with the member that keeps it and what a wrong value is answered. */
+const PATCH = {
+  mainWindowCloseBehavior: {
+    member: "main_window_close_behavior",
+    isValid: isOneOf(DESKTOP_MAIN_WINDOW_CLOSE_BEHAVIORS),
+    refusal: "Choose a supported main-window close behavior.",
+  },
+  workbenchPreviewMode: {
+    member: "workbench_preview_mode",
+    isValid: isOneOf(DESKTOP_WORKBENCH_PREVIEW_MODES),
+    refusal: "Choose a supported Workbench preview mode.",
+  },
+  workbenchPreviewNoticeShown: {
+    member: "workbench_preview_notice_shown",
+    isValid: isBoolean,
+    refusal: "The Workbench preview notice state is invalid.",
+  },
+  sandboxUnavailableWarningSuppressed: {
+    member: "sandbox_unavailable_warning_suppressed",
+    isValid: isBoolean,
+    refusal: "The sandbox availability warning preference is invalid.",
+  },
+} as const;
+
+/** The few choices that belong to the shell. Read once, then written one change at a time, in order. */
+export class DesktopPreferencesStore {
+  readonly #deps: DesktopPreferencesDeps;
+  #cache: DesktopPreferencesRecord | null = null;
+  #queue: Promise<unknown> = Promise.resolve();
+
+  constructor(deps: DesktopPreferencesDeps) {
+    this.#deps = deps;
+  }
+
+  get record(): DesktopPreferencesRecord {
+    this.#cache ??= this.#read();
+    return this.#cache;
+  }
+
+  get canRunInBackground(): boolean {
+    return canRunInBackground(this.#deps.application.platform, this.#deps.hasWindowsTray());
+  }
+
+  snapshot(): DesktopPreferencesSnapshot {
+    const { value } = this.record;
+    const isForcedOffline = this.#deps.environment.PELLOWMARSH_PREVIEW_FORCE_OFFLINE === "1";
+    const { platform } = this.#deps.application;
+    return {
+      schemaVersion: 3,
+      mainWindowCloseBehavior: value.main_window_close_behavior,
+      workbenchPreviewMode: value.workbench_preview_mode,
+      effectiveWorkbenchPreviewMode: isForcedOffline ? "offline" : value.workbench_preview_mode,
+      workbenchPreviewNoticeShown: value.workbench_preview_notice_shown,
+      sandboxUnavailableWarningSuppressed: value.sandbox_unavailable_warning_suppressed,
+      workbenchPreviewForcedOffline: isForcedOffline,
+      canRunInBackground: this.canRunInBackground,
+      platform: platform === "darwin" || platform === "win32" || platform === "linux" ? platform : "other",
+    };
+  }
+
+  /** Checks a page's change at once, and completes after it has been written. */
+  async save(payload: unknown): Promise<DesktopPreferencesSnapshot> {
+    const patch = (typeof payload === "object" && payload !== null ? payload : {}) as Record<string, unknown>;
+    const changes: Record<string, unknown> = {};
+    for (const [name, { member, isValid, refusal }] of Object.entries(PATCH)) {
+      const value = patch[name];
+      if (value === undefined) continue;
+      if (!isValid(value)) throw new Error(refusal);
+      if (name === "mainWindowCloseBehavior" && value !== "quit" && !this.canRunInBackground) {
+        throw new Error("Background window mode is unavailable because no restore surface is active.");
+      }
+      changes[member] = value;
+    }
+    if (Object.keys(changes).length === 0) throw new Error("No supported Desktop preference was provided.");
+    return this.enqueue((current) => ({ ...current, ...changes }));
+  }
+
+  /** The balloon was shown. Further closes of this run know it before the write has finished. */
+  markBackgroundCloseNoticeShown(): void {
+    const { value, writable } = this.record;
+    if (!writable || value.background_close_notice_shown) return;
+    this.#cache = { value: { ...value, background_close_notice_shown: true }, writable };
+    this.enqueue((current) => ({ ...current, background_close_notice_shown: true })).catch((error: Error) =>
+      this.#deps.log("background_close_notice_persist_failed", { error: error.message }),
+    );
+  }
+
+  /** Applies a change to the document that is current when its turn comes. */
+  enqueue(change: (current: DesktopPreferences) => DesktopPreferences): Promise<DesktopPreferencesSnapshot> {
+    const operation = this.#queue.then(async () => {
+      const { value, writable } = this.record;
+      if (!writable) {
+        throw new Error(
+          "Desktop preferences were written by a newer Pellowmarsh version and were not changed.",
+        );
+      }
+      const next = change(value);
+      await atomicWriteFile(this.#path, serializeDesktopPreferences(next), 0o600);
+      // The notice may have been marked while the file was written; the older flag must not come back.
+      const isNoticeShown =
+        next.background_close_notice_shown || this.record.value.background_close_notice_shown;
+      this.#cache = { value: { ...next, background_close_notice_shown: isNoticeShown }, writable: true };
+      return this.snapshot();
+    });
+    this.#queue = operation.catch(() => {});
+    return operation;
+  }
+
+  #read(): DesktopPreferencesRecord {
+    const { platform } = this.#deps.application;
+    try {
+      return normalizeDesktopPreferences(JSON.parse(readFileSync(this.#path, "utf8")), platform);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "ENOENT") {
+        this.#deps.log("desktop_preferences_load_failed", { error: (error as Error).message });
+      }
+      return { value: defaultDesktopPreferences(platform), writable: true };
+    }
+  }
+
+  get #path(): string {
+    return join(this.#deps.application.userDataDir, "desktop-preferences.json");
+  }
+}

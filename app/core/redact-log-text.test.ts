@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { redactRendererLogText } from "./redact-log-text.ts";
+
+test.each([
+  ["Authorization: Bearer abcdefgh12345", "Authorization: Bearer [redacted]"],
+  ["authorization: basic Zm9v", "authorization: basic [redacted]"],
+  ["password=basic-plan-77", "password=[redacted]"],
+  ["token: Bearer short", "token: [redacted]"],
+  ["run --api-key=abc next", "run --api-key [redacted] next"],
+  ["run /my_own_token 'a b' next", "run /my_own_token [redacted] next"],
+  ["a_token b", "a_token b"],
+  ['{"vendor_api_key": "a\\"b", "n": 1}', '{"vendor_api_key": "[redacted]", "n": 1}'],
+  ["https://user:pa:ss@host/x", "https://[redacted]@host/x"],
+  ["get https://h/p?x=1&access_key=zzz#f", "get https://h/p?x=1&access_key=[redacted]"],
+  ["sk-abcdefgh1 ghp_abcdefghijkl AKIAABCDEFGHIJKL", "[redacted] [redacted] [redacted]"],
+  ["x eyJhbGciOiJI.abcdefgh.ijklmnop y", "x [redacted] y"],
+  ["a".repeat(31), "a".repeat(31)],
+  ["a".repeat(32), "[redacted]"],
+  ["at C:\\Users\\Al\\x and c:/users/al/y", "at ~\\x and ~/y", "C:\\Users\\Al\\"],
+  ["/home/alice", "~ice", "/home/al"],
+])("%s", (text, expected, home?: string) => {
+  expect(redactRendererLogText(text, home)).toBe(expected);
+});
+
+test("a hostile text costs no more than a long one", () => {
+  const hostile = ["a_", "token ", "eyJ-", "a-", 'token="', "://a:", "x+", "_token="].map((piece) =>
+    piece.repeat(8_192 / piece.length),
+  );
+  redactRendererLogText(hostile[0]);
+  const startedAt = performance.now();
+  for (const text of hostile) redactRendererLogText(text);
+  expect(performance.now() - startedAt).toBeLessThan(400);
+});
