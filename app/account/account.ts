@@ -1,0 +1,63 @@
+import type { Handlers } from "../bridge/register.ts";
+
+/** A failure whose message is its code. */
+export class AccountError extends Error {
+  override readonly name = "AccountError";
+}
+
+/** Nobody's address: a build that was not told otherwise contacts no stranger. */
+const DEFAULT_ACCOUNT_ORIGIN = "https://account.pellowmarsh.example";
+
+/** The account service's origin: the environment wins over the package, and the package over the default. */
+export function resolveAccountOrigin(packaged: unknown, override: string | undefined): string {
+  const chosen = override ?? packaged ?? DEFAULT_ACCOUNT_ORIGIN;
+  const url = typeof chosen === "string" && URL.canParse(chosen) ? new URL(chosen) : null;
+  if (url?.protocol !== "https:" || url.href !== `${url.origin}/`) {
+    throw new Error("Invalid packaged Cindervault origin");
+  }
+  return url.origin;
+}
+
+/** The address and token of the model proxy for the gateway's environment. */
+export type AccountBridgeEnvironment = Readonly<
+  Partial<Record<"PELLOWMARSH_DESKTOP_ACCOUNT_URL" | "PELLOWMARSH_DESKTOP_ACCOUNT_TOKEN", string>>
+>;
+
+export interface DesktopAccountEntry {
+  readonly account: { close(): Promise<void>; invalidatePrimaryActivation(): void };
+  readonly proxy: { start(): Promise<AccountBridgeEnvironment>; close(): Promise<void> };
+}
+
+/** The accounts by profile and origin. Signing in is not there yet: no proxy runs, and the gateway gets no address. */
+export class DesktopAccounts {
+  readonly entries: ReadonlyMap<string, DesktopAccountEntry> = new Map();
+
+  desktopAccount(): DesktopAccountEntry {
+    return {
+      account: { close: async () => {}, invalidatePrimaryActivation: () => {} },
+      proxy: { start: async () => ({}), close: async () => {} },
+    };
+  }
+
+  get handlers(): Pick<
+    Handlers,
+    | "getAccountState"
+    | "accountAction"
+    | "selectAccountSource"
+    | "cancelAccountPrimaryActivation"
+    | "selectAccountMediaSource"
+    | "openAccountLink"
+  > {
+    const refuse = () => {
+      throw new AccountError("ACCOUNT_UNAVAILABLE");
+    };
+    return {
+      getAccountState: refuse,
+      accountAction: refuse,
+      selectAccountSource: refuse,
+      cancelAccountPrimaryActivation: refuse,
+      selectAccountMediaSource: refuse,
+      openAccountLink: refuse,
+    };
+  }
+}

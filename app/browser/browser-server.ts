@@ -1,0 +1,29 @@
+import type { Handlers } from "../bridge/register.ts";
+
+/** The loopback address at which the gateway's agent drives the browser tabs. */
+export type DesktopBrowserCredentials = Readonly<
+  Record<"PELLOWMARSH_DESKTOP_BROWSER_URL" | "PELLOWMARSH_DESKTOP_BROWSER_TOKEN", string>
+>;
+
+/** There are no tabs to drive yet, so the server refuses to start, and the gateway runs without browser control. */
+export class DesktopBrowserServer {
+  async start(): Promise<DesktopBrowserCredentials> {
+    throw new Error("Browser control is not available in this version.");
+  }
+
+  async close(): Promise<void> {}
+
+  get handlers(): Pick<
+    Handlers,
+    "getWorkbenchBrowserTarget" | "setBrowserAutomationState" | "captureWorkbenchScreenshot"
+  > {
+    const refuse = () => {
+      throw new Error("Browser control is not available in this version.");
+    };
+    return {
+      getWorkbenchBrowserTarget: refuse,
+      setBrowserAutomationState: refuse,
+      captureWorkbenchScreenshot: refuse,
+    };
+  }
+}

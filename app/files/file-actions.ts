@@ -1,0 +1,34 @@
+import type { Handlers } from "../bridge/register.ts";
+
+/** The native file operations of the Control UI. None is there yet. */
+export function fileHandlers(): Pick<
+  Handlers,
+  | "openArtifact"
+  | "saveArtifact"
+  | "saveAttachment"
+  | "sourceFileAction"
+  | "workspaceFileAction"
+  | "chooseLocalFilePaths"
+  | "chooseAttachments"
+  | "selectAttachmentFile"
+  | "importAttachmentSelection"
+  | "cancelAttachmentSelections"
+  | "chooseProjectDirectory"
+> {
+  const refuse = () => {
+    throw new Error("File operations are not available in this version.");
+  };
+  return {
+    openArtifact: refuse,
+    saveArtifact: refuse,
+    saveAttachment: refuse,
+    sourceFileAction: refuse,
+    workspaceFileAction: refuse,
+    chooseLocalFilePaths: refuse,
+    chooseAttachments: refuse,
+    selectAttachmentFile: refuse,
+    importAttachmentSelection: refuse,
+    cancelAttachmentSelections: refuse,
+    chooseProjectDirectory: refuse,
+  };
+}

@@ -1,0 +1,62 @@
+import type { Handlers } from "../bridge/register.ts";
+import type { RecoveryOperations } from "./recovery-operations.ts";
+import type { DesktopRecoveryState } from "./recovery-state.ts";
+
+/** The bridge operations of recovery, clean-up and import. The last two are not there yet. */
+export function maintenanceHandlers(
+  state: DesktopRecoveryState,
+  operations: RecoveryOperations,
+): Pick<
+  Handlers,
+  | "getRecoveryState"
+  | "retryProfileConsolidation"
+  | "chooseRecoveryWorkspace"
+  | "chooseLegacyAgentDataLocation"
+  | "recoverProfileTransaction"
+  | "revealRecoveryPath"
+  | "copyRecoveryDiagnostics"
+  | "openLatestDownloadPage"
+  | "resetDesktopSettings"
+  | "inspectDesktopCleanup"
+  | "discardDesktopCleanup"
+  | "applyDesktopCleanup"
+  | "revealDesktopUserData"
+  | "migrationBrowseSource"
+  | "migrationSummary"
+  | "migrationRun"
+  | "migrationTakeLastResult"
+  | "migrationPeekLastResult"
+  | "migrationDismissLastResult"
+> {
+  const cleanupMissing = () => {
+    throw new Error("Clean-up is not available in this version.");
+  };
+  const importMissing = "Importing an older installation is not available in this version.";
+  return {
+    getRecoveryState: () => state.snapshot(),
+    // Nothing is ever put off, so there is nothing to retry.
+    retryProfileConsolidation: () => ({ ok: true }),
+    chooseRecoveryWorkspace: (_call, payload) => operations.chooseWorkspace(payload, "workspace"),
+    chooseLegacyAgentDataLocation: (_call, payload) =>
+      operations.canChooseLegacyAgentData
+        ? operations.chooseWorkspace(payload, "legacy-agent-data")
+        : { ok: false, error: "No legacy Agent data location can be selected from this page." },
+    recoverProfileTransaction: () => operations.recoverProfileTransaction(),
+    revealRecoveryPath: (_call, payload) => operations.revealPath(payload),
+    copyRecoveryDiagnostics: () => operations.copyDiagnostics(),
+    openLatestDownloadPage: () => {
+      throw new Error("This version does not know where its releases are.");
+    },
+    resetDesktopSettings: cleanupMissing,
+    inspectDesktopCleanup: cleanupMissing,
+    discardDesktopCleanup: cleanupMissing,
+    applyDesktopCleanup: cleanupMissing,
+    revealDesktopUserData: () => operations.revealPath({ target: "backups" }),
+    migrationBrowseSource: () => ({ ok: false, error: importMissing }),
+    migrationSummary: () => ({ ok: false, candidate: null, report: null, raw: importMissing }),
+    migrationRun: () => ({ ok: false, report: null, detail: importMissing }),
+    migrationTakeLastResult: () => null,
+    migrationPeekLastResult: () => null,
+    migrationDismissLastResult: () => ({ ok: false }),
+  };
+}

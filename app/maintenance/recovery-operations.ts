@@ -1,0 +1,217 @@
+import { existsSync } from "node:fs";
+import { homedir } from "node:os";
+import { dirname } from "node:path";
+import type { DesktopLog } from "../core/desktop-log.ts";
+import type { DesktopProfiles } from "../core/profile-paths.ts";
+import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
+import type { Platform } from "../platform/platform.ts";
+import type { AppWindow } from "../platform/windows.ts";
+import type { RecoveryProtocolResult } from "../profile/recovery-protocol.ts";
+import { RECOVERY_LOCK_TIMEOUT_SECONDS, type RecoveryRunner } from "../profile/recovery-runner.ts";
+import { sanitizedRecoveryDiagnostics } from "./recovery-diagnostics.ts";
+import type { DesktopRecoveryState, RecoveryStateSnapshot } from "./recovery-state.ts";
+
+export interface RecoveryOperationsDeps {
+  readonly platform: Pick<Platform, "application" | "dialogs" | "fileManager" | "clipboard">;
+  readonly log: DesktopLog;
+  readonly profiles: Pick<DesktopProfiles, "active" | "userDataDir">;
+  readonly state: DesktopRecoveryState;
+  readonly writers: DesktopWriterAdmission;
+  readonly runner: Pick<RecoveryRunner, "runRecoveryCli" | "inspectDesktopProfile">;
+  currentMainWindow(): AppWindow | null;
+  stopOwnedGatewayAndWait(): Promise<void>;
+  clearReusableGatewayState(): void;
+  clearBootError(): void;
+  restoreMainWindowToBootPage(): Promise<void>;
+  openOrResumeDesktopApp(): Promise<void>;
+}
+
+export type RecoveryOperationResponse =
+  | { readonly ok: true; readonly value: RecoveryProtocolResult; readonly state: RecoveryStateSnapshot }
+  | { readonly ok: false; readonly error: string; readonly state: RecoveryStateSnapshot };
+
+/** How the two pages that offer it speak of the same choice. */
+const WORKSPACE_TEXTS = {
+  workspace: {
+    title: "Choose an Pellowmarsh workspace",
+    invalid: "The selected workspace is not an inspected valid candidate.",
+    cancelled: "Workspace selection was cancelled.",
+  },
+  "legacy-agent-data": {
+    title: "Choose legacy Pellowmarsh Agent data",
+    invalid: "The selected Agent data location is not an inspected valid candidate.",
+    cancelled: "Agent data location selection was cancelled.",
+  },
+} as const;
+const LEGACY_DATA_CODES = ["legacy_workspace_pinned", "legacy_workspace_deferred", "workspace_conflict"];
+
+/** What the user can do on the recovery page: one action at a time, while nobody else writes to the profile. */
+export class RecoveryOperations {
+  readonly #deps: RecoveryOperationsDeps;
+
+  constructor(deps: RecoveryOperationsDeps) {
+    this.#deps = deps;
+  }
+
+  recoverProfileTransaction(): Promise<RecoveryOperationResponse> {
+    return this.#exclusively(async () => {
+      const inspection = await this.#inspection();
+      await this.#deps.stopOwnedGatewayAndWait();
+      if (!inspection.allowed_actions.includes("recover-transaction") || !inspection.transaction_id) {
+        throw new Error("The interrupted profile operation cannot be recovered automatically.");
+      }
+      return this.#run("recover-transaction", inspection, inspection.transaction_id, [
+        "--lock-timeout",
+        String(RECOVERY_LOCK_TIMEOUT_SECONDS),
+      ]);
+    });
+  }
+
+  chooseWorkspace(
+    payload: unknown,
+    presentation: keyof typeof WORKSPACE_TEXTS,
+  ): Promise<RecoveryOperationResponse> {
+    return this.#exclusively(async () => {
+      const inspection = await this.#inspection();
+      const workspace = await this.#pickWorkspace(
+        stringMember(payload, "workspace"),
+        inspection,
+        presentation,
+      );
+      if (!inspection.transaction_id) {
+        throw new Error("Recovery inspection did not provide a transaction id.");
+      }
+      await this.#deps.stopOwnedGatewayAndWait();
+      return this.#run("choose-workspace", inspection, inspection.transaction_id, ["--workspace", workspace]);
+    });
+  }
+
+  /** Whether the Control UI may offer to choose the place of older agent data. */
+  get canChooseLegacyAgentData(): boolean {
+    const inspection = this.#deps.state.recoveryInspection;
+    return (
+      inspection?.outcome === "attention" &&
+      LEGACY_DATA_CODES.includes(inspection.stable_code) &&
+      inspection.allowed_actions.includes("choose-workspace")
+    );
+  }
+
+  /** Shows a folder, or its parent when it does not exist. */
+  revealPath(payload: unknown): boolean {
+    const { profiles, platform } = this.#deps;
+    const path = stringMember(payload, "target") === "backups" ? profiles.userDataDir : profiles.active.home;
+    if (existsSync(path)) platform.fileManager.revealPath(path);
+    else void platform.fileManager.openPath(dirname(path));
+    return true;
+  }
+
+  copyDiagnostics(): boolean {
+    const { platform, profiles, state } = this.#deps;
+    platform.clipboard.copyText(
+      sanitizedRecoveryDiagnostics(state.recoveryInspection, {
+        version: platform.application.version,
+        platform: platform.application.platform,
+        userDataDir: profiles.userDataDir,
+        homeDir: homedir(),
+        profileHome: profiles.active.home,
+      }),
+    );
+    return true;
+  }
+
+  async #exclusively(operation: () => Promise<RecoveryProtocolResult>): Promise<RecoveryOperationResponse> {
+    const { state, writers } = this.#deps;
+    const refuse = (error: string) => ({ ok: false, error, state: state.snapshot() }) as const;
+    if (state.recoveryOperationBusy) return refuse("Another recovery operation is already running.");
+    const exclusive = writers.tryBeginExclusive("Desktop profile recovery");
+    if (!exclusive) {
+      return refuse("Pellowmarsh is finishing another profile or lifecycle operation. Try again shortly.");
+    }
+    state.recoveryOperationBusy = true;
+    state.recoveryOperationError = null;
+    state.publishRecoveryState();
+    let outcome:
+      | { readonly ok: true; readonly value: RecoveryProtocolResult }
+      | { readonly ok: false; readonly error: string };
+    try {
+      await writers.waitForAtMost(1);
+      outcome = { ok: true, value: await operation() };
+    } catch (failure) {
+      const error = failure instanceof Error ? failure.message : String(failure);
+      state.recoveryOperationError = error;
+      this.#deps.log("recovery_operation_failed", { error });
+      outcome = { ok: false, error };
+    } finally {
+      exclusive.finish();
+      writers.reopen(exclusive.admissionToken);
+      state.recoveryOperationBusy = false;
+      state.publishRecoveryState();
+    }
+    return { ...outcome, state: state.snapshot() };
+  }
+
+  async #inspection(): Promise<RecoveryProtocolResult> {
+    const { state, runner, profiles } = this.#deps;
+    state.primaryRecoveryInspection ??= await runner.inspectDesktopProfile(profiles.active);
+    return state.primaryRecoveryInspection;
+  }
+
+  async #pickWorkspace(
+    requested: string | null,
+    inspection: RecoveryProtocolResult,
+    presentation: keyof typeof WORKSPACE_TEXTS,
+  ): Promise<string> {
+    const texts = WORKSPACE_TEXTS[presentation];
+    if (requested) {
+      const isCandidate = inspection.candidates.some(
+        ({ kind, path, exists, valid }) => kind !== "state" && path === requested && exists && valid,
+      );
+      if (!isCandidate) throw new Error(texts.invalid);
+      return requested;
+    }
+    const paths = await this.#deps.platform.dialogs.choosePaths(this.#deps.currentMainWindow(), {
+      title: texts.title,
+      kind: "folder",
+    });
+    const [path] = paths;
+    if (paths.length !== 1 || !path) throw new Error(texts.cancelled);
+    return path;
+  }
+
+  /** Runs one command of the engine, and starts the application again when the profile has recovered. */
+  async #run(
+    command: string,
+    inspection: RecoveryProtocolResult,
+    transactionId: string,
+    more: readonly string[],
+  ): Promise<RecoveryProtocolResult> {
+    const { state, profiles, runner } = this.#deps;
+    const profile = profiles.active;
+    const result = await runner.runRecoveryCli(profile, [
+      command,
+      "--home",
+      profile.home,
+      "--transaction-id",
+      transactionId,
+      "--expected-revision",
+      String(inspection.revision),
+      ...more,
+      "--json",
+    ]);
+    state.setInspection(result);
+    if (result.outcome !== "recovery_required") {
+      this.#deps.clearReusableGatewayState();
+      this.#deps.clearBootError();
+      await this.#deps.restoreMainWindowToBootPage();
+      void this.#deps.openOrResumeDesktopApp();
+    }
+    state.publishRecoveryState();
+    return result;
+  }
+}
+
+function stringMember(payload: unknown, name: string): string | null {
+  const value =
+    typeof payload === "object" && payload !== null ? (payload as Record<string, unknown>)[name] : null;
+  return typeof value === "string" && value ? value : null;
+}

@@ -1,0 +1,44 @@
+import type { RecoveryProtocolResult, RecoveryState } from "../profile/recovery-protocol.ts";
+
+/** What the boot page and the Control UI see of recovery. */
+export interface RecoveryStateSnapshot {
+  readonly inspection: RecoveryProtocolResult | null;
+  /** A consolidation of older profiles that was put off; there is none yet. */
+  readonly maintenance: null;
+  readonly blocked: boolean;
+  readonly busy: boolean;
+  readonly error: string | null;
+}
+
+/** The profile's state of health as it was last seen, for the pages and for everybody who repairs it. */
+export class DesktopRecoveryState implements RecoveryState {
+  recoveryInspection: RecoveryProtocolResult | null = null;
+  primaryRecoveryInspection: RecoveryProtocolResult | null = null;
+  recoveryOperationBusy = false;
+  recoveryOperationError: string | null = null;
+  readonly #send: (event: "onRecoveryState", state: RecoveryStateSnapshot) => void;
+
+  constructor(send: (event: "onRecoveryState", state: RecoveryStateSnapshot) => void) {
+    this.#send = send;
+  }
+
+  /** Both are of the one profile that can be active. */
+  setInspection(inspection: RecoveryProtocolResult | null): void {
+    this.recoveryInspection = inspection;
+    this.primaryRecoveryInspection = inspection;
+  }
+
+  snapshot(): RecoveryStateSnapshot {
+    return {
+      inspection: this.recoveryInspection,
+      maintenance: null,
+      blocked: this.recoveryInspection?.outcome === "recovery_required",
+      busy: this.recoveryOperationBusy,
+      error: this.recoveryOperationError,
+    };
+  }
+
+  publishRecoveryState(): void {
+    this.#send("onRecoveryState", this.snapshot());
+  }
+}

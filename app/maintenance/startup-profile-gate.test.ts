@@ -1,0 +1,102 @@
+import { beforeEach, expect, test } from "vitest";
+import { primaryProfilePaths } from "../core/profile-paths.ts";
+import { type RecoveryProtocolResult, recoveryFailureResult } from "../profile/recovery-protocol.ts";
+import { DesktopRecoveryState } from "./recovery-state.ts";
+import { StartupProfileGate, type StartupProfileGateDeps } from "./startup-profile-gate.ts";
+
+const active = primaryProfilePaths("/data");
+const found = (
+  outcome: RecoveryProtocolResult["outcome"],
+  ...allowed_actions: string[]
+): RecoveryProtocolResult => ({
+  ...recoveryFailureResult(active.home, "found"),
+  outcome,
+  allowed_actions,
+  transaction_id: "t",
+  revision: 3,
+});
+
+let did: string[];
+let results: (RecoveryProtocolResult | Error)[];
+let healthy: boolean[];
+let state: DesktopRecoveryState;
+beforeEach(() => {
+  did = [];
+  results = [];
+  healthy = [false];
+  state = new DesktopRecoveryState((_event, { blocked }) =>
+    did.push(blocked ? "publish blocked" : "publish"),
+  );
+});
+
+const gate = (changes: Partial<StartupProfileGateDeps> = {}) => {
+  const next = () => {
+    const result = results.shift();
+    if (!result || result instanceof Error) throw result ?? new Error("nothing more");
+    return result;
+  };
+  return new StartupProfileGate({
+    log: (event) => did.push(event),
+    environment: {},
+    profiles: { active, userDataDir: "/data" },
+    state,
+    runner: {
+      inspectDesktopProfile: async () => next(),
+      runRecoveryCli: async (_profile, words) => {
+        did.push(words.filter((word) => word !== active.home).join(" "));
+        return next();
+      },
+    },
+    inspectDesktopStartupMetadata: () =>
+      (healthy.shift() ?? false)
+        ? { canSkipMaintenance: true, stateDirectory: "", workspaceDirectory: "" }
+        : { canSkipMaintenance: false, reason: "" },
+    hasLiveGatewayChild: () => false,
+    recoverVerifiedOrphanGatewayBeforeSpawn: async () => void did.push("release orphan"),
+    stopOwnedGateway: async () => void did.push("stop gateway"),
+    clearBootError: () => {},
+    restoreMainWindowToBootPage: async () => void did.push("boot page"),
+    ...changes,
+  }).inspectActiveProfileBeforeStartup();
+};
+
+test("a healthy profile starts no command, unless it changed while an orphan was released", async () => {
+  healthy = [true, true];
+  expect(await gate()).toBe(true);
+  expect(did).toEqual(["release orphan", "desktop_profile_startup_fastpath", "publish"]);
+
+  healthy = [true, false];
+  results = [found("ready")];
+  expect(await gate()).toBe(true);
+  expect(state.recoveryInspection?.stable_code).toBe("found");
+});
+
+test("repairs run once each, on the result of the one before", async () => {
+  results = [
+    found("attention", "recover-settings"),
+    found("attention", "recover-transaction", "abandon-cleanup"),
+    found("ready", "finalize-layout"),
+    found("ready"),
+  ];
+  expect(await gate()).toBe(true);
+  expect(did.filter((step) => step.includes("--"))).toEqual([
+    "recover-settings --home --lock-timeout 5 --json",
+    "recover-transaction --home --transaction-id t --expected-revision 3 --lock-timeout 5 --json",
+    "reconcile --home --lock-timeout 5 --json",
+  ]);
+});
+
+test("a repair that fails brings the recovery page and starts nothing more", async () => {
+  results = [found("attention", "recover-config", "reconcile"), new Error("busy")];
+  expect(await gate({ hasLiveGatewayChild: () => true })).toBe(false);
+  expect(did).toEqual([
+    "stop gateway",
+    "recover-config --home --lock-timeout 5 --json",
+    "config_auto_recovery_failed",
+    "publish blocked",
+    "stop gateway",
+    "boot page",
+    "publish blocked",
+  ]);
+  expect(state.recoveryInspection?.stable_code).toBe("config_auto_recovery_failed");
+});

@@ -1,0 +1,153 @@
+import type { DesktopLog } from "../core/desktop-log.ts";
+import type { DesktopProfilePaths, DesktopProfiles } from "../core/profile-paths.ts";
+import { type RecoveryProtocolResult, recoveryFailureResult } from "../profile/recovery-protocol.ts";
+import { RECOVERY_LOCK_TIMEOUT_SECONDS, type RecoveryRunner } from "../profile/recovery-runner.ts";
+import type { DesktopStartupMetadataInspection } from "../profile/startup-preflight.ts";
+import type { DesktopRecoveryState } from "./recovery-state.ts";
+
+export interface StartupProfileGateDeps {
+  readonly log: DesktopLog;
+  readonly environment: Readonly<NodeJS.ProcessEnv>;
+  readonly profiles: Pick<DesktopProfiles, "active" | "userDataDir">;
+  readonly state: DesktopRecoveryState;
+  readonly runner: Pick<RecoveryRunner, "runRecoveryCli" | "inspectDesktopProfile">;
+  inspectDesktopStartupMetadata(userData: string, home: string): DesktopStartupMetadataInspection;
+  hasLiveGatewayChild(): boolean;
+  recoverVerifiedOrphanGatewayBeforeSpawn(profile: DesktopProfilePaths): Promise<void>;
+  /** Does nothing when this process owns no gateway. */
+  stopOwnedGateway(): Promise<void>;
+  clearBootError(): void;
+  restoreMainWindowToBootPage(): Promise<void>;
+}
+
+interface Repair {
+  readonly command: string;
+  readonly event: string;
+  readonly failureCode: string;
+  /** The arguments between the home and the lock's time-out, or null when the inspection does not ask for it. */
+  arguments(inspection: RecoveryProtocolResult, userData: string): readonly string[] | null;
+}
+
+const allows = (inspection: RecoveryProtocolResult, action: string) =>
+  inspection.allowed_actions.includes(action);
+
+const transaction = ({ transaction_id, revision }: RecoveryProtocolResult) =>
+  transaction_id ? ["--transaction-id", transaction_id, "--expected-revision", String(revision)] : null;
+
+/** Each is considered once, in this order, on the result of the one before. */
+const REPAIRS: readonly Repair[] = [
+  {
+    command: "abandon-cleanup",
+    event: "cleanup_auto_abandon_failed",
+    failureCode: "cleanup_auto_abandon_failed",
+    arguments: (inspection, userData) => {
+      const id = transaction(inspection);
+      return id &&
+        allows(inspection, "abandon-cleanup") &&
+        inspection.stable_code === "cleanup_transaction_incomplete"
+        ? ["--user-data", userData, "--profile-kind", "desktop-primary", ...id]
+        : null;
+    },
+  },
+  {
+    command: "recover-settings",
+    event: "settings_transaction_recovery_failed",
+    failureCode: "settings_transaction_recovery_failed",
+    arguments: (inspection) => (allows(inspection, "recover-settings") ? [] : null),
+  },
+  {
+    command: "recover-transaction",
+    event: "profile_transaction_auto_recovery_failed",
+    failureCode: "profile_transaction_auto_recovery_failed",
+    arguments: (inspection) => (allows(inspection, "recover-transaction") ? transaction(inspection) : null),
+  },
+  {
+    command: "recover-config",
+    event: "config_auto_recovery_failed",
+    failureCode: "config_auto_recovery_failed",
+    arguments: (inspection) => (allows(inspection, "recover-config") ? [] : null),
+  },
+  {
+    command: "reconcile",
+    event: "recovery_reconcile_failed",
+    failureCode: "desktop_recovery_reconcile_failed",
+    arguments: (inspection) => {
+      const isAsked =
+        (inspection.outcome !== "recovery_required" && allows(inspection, "reconcile")) ||
+        (inspection.outcome === "ready" && allows(inspection, "finalize-layout"));
+      return isAsked ? [] : null;
+    },
+  },
+];
+
+/**
+ * Decides before every start whether the profile may be opened, and repairs what can be repaired without asking. A
+ * healthy profile passes on its metadata alone. Older profiles are not consolidated here yet.
+ */
+export class StartupProfileGate {
+  readonly #deps: StartupProfileGateDeps;
+
+  constructor(deps: StartupProfileGateDeps) {
+    this.#deps = deps;
+  }
+
+  /** False after the boot page has taken the main window and shows what is wrong. */
+  async inspectActiveProfileBeforeStartup(): Promise<boolean> {
+    const { environment, state, profiles, log, runner } = this.#deps;
+    const profile = profiles.active;
+    const canSkip = () =>
+      this.#deps.inspectDesktopStartupMetadata(profiles.userDataDir, profile.home).canSkipMaintenance;
+
+    const looksHealthy = canSkip();
+    if (!environment.PELLOWMARSH_DESKTOP_GATEWAY_URL && !this.#deps.hasLiveGatewayChild()) {
+      await this.#deps.recoverVerifiedOrphanGatewayBeforeSpawn(profile);
+    }
+    state.recoveryOperationError = null;
+    // The orphan's end may have taken a while, in which the profile can change.
+    if (looksHealthy && canSkip()) {
+      state.setInspection(null);
+      log("desktop_profile_startup_fastpath", { maintenanceHelpersSkipped: true });
+      state.publishRecoveryState();
+      return true;
+    }
+
+    const inspection = await this.#repair(profile, await runner.inspectDesktopProfile(profile));
+    state.setInspection(inspection);
+    state.publishRecoveryState();
+    if (inspection.outcome !== "recovery_required") return true;
+
+    await this.#deps.stopOwnedGateway();
+    this.#deps.clearBootError();
+    await this.#deps.restoreMainWindowToBootPage();
+    // The page that has just loaded has missed the event above.
+    state.publishRecoveryState();
+    return false;
+  }
+
+  async #repair(
+    profile: DesktopProfilePaths,
+    found: RecoveryProtocolResult,
+  ): Promise<RecoveryProtocolResult> {
+    let inspection = found;
+    for (const repair of REPAIRS) {
+      const more = repair.arguments(inspection, this.#deps.profiles.userDataDir);
+      if (!more) continue;
+      await this.#deps.stopOwnedGateway();
+      try {
+        inspection = await this.#deps.runner.runRecoveryCli(profile, [
+          repair.command,
+          "--home",
+          profile.home,
+          ...more,
+          "--lock-timeout",
+          String(RECOVERY_LOCK_TIMEOUT_SECONDS),
+          "--json",
+        ]);
+      } catch (error) {
+        this.#deps.log(repair.event, { error: (error instanceof Error && error.message) || "unknown error" });
+        inspection = recoveryFailureResult(profile.home, repair.failureCode);
+      }
+    }
+    return inspection;
+  }
+}
