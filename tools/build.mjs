@@ -1,5 +1,5 @@
-/** Bundles everything that runs into build/. A missing entry is an error, so nothing is left out in silence. */
-import { chmod, cp, mkdir, rm, writeFile } from "node:fs/promises";
+/** Bundles everything that runs into build/, and lays out the resources as an installed application has them. */
+import { cp, mkdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
@@ -7,45 +7,68 @@ import { build } from "esbuild";
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const out = join(root, "build");
 
-/** Bundles for Node.js, by their place in build/. */
+/** For Node.js. */
 const programs = {
   "chromium/main.js": "hosts/chromium/main.ts",
   "companions/gateway.js": "companions/gateway/main.ts",
+  "tools/install-runtime.js": "companions/gateway/install.ts",
+  "tools/find-browser.js": "hosts/chromium/find-browser.ts",
 };
 
-/** Bundles that run inside pages, by their place in build/. */
+/** For pages. */
 const pages = {
-  "chromium/page/bridge.js": "hosts/chromium/page/bridge.ts",
+  "chromium/page/bridge.js": { entry: "hosts/chromium/page/bridge.ts", format: "iife" },
+  "control-ui/assets/app.js": { entry: "companions/control-ui/page/app.ts", format: "esm" },
+  "control-ui/assets/worker.js": { entry: "companions/control-ui/page/worker.ts", format: "esm" },
 };
 
-const shared = { bundle: true, logLevel: "warning", sourcemap: "linked", absWorkingDir: root };
+const electron = {
+  "electron/main.js": { entry: "hosts/electron/main.ts", platform: "node", format: "esm", target: "node22" },
+  "electron/bridge.cjs": { entry: "hosts/electron/page/bridge.ts", platform: "browser", format: "cjs" },
+};
 
-export async function buildAll() {
+const bundle = (target, entry, options) =>
+  build({
+    absWorkingDir: root,
+    entryPoints: [entry],
+    outfile: join(out, target),
+    bundle: true,
+    logLevel: "warning",
+    external: ["electron"],
+    ...options,
+  });
+
+export async function buildAll(options = {}) {
   await rm(out, { recursive: true, force: true });
+  await mkdir(out);
   await Promise.all([
     ...Object.entries(programs).map(([target, entry]) =>
-      build({
-        ...shared,
-        entryPoints: [entry],
-        outfile: join(out, target),
-        platform: "node",
-        target: "node20",
-        format: "esm",
-      }),
+      bundle(target, entry, { platform: "node", target: "node20", format: "esm", sourcemap: "linked" }),
     ),
-    ...Object.entries(pages).map(([target, entry]) =>
-      build({
-        ...shared,
-        entryPoints: [entry],
-        outfile: join(out, target),
-        platform: "browser",
-        target: "chrome120",
-        format: "iife",
-        sourcemap: false,
-      }),
+    ...Object.entries(pages).map(([target, { entry, format }]) =>
+      bundle(target, entry, { platform: "browser", target: "chrome120", format }),
+    ),
+    ...(options.electron ? Object.entries(electron) : []).map(([target, { entry, ...more }]) =>
+      bundle(target, entry, more),
     ),
   ]);
+  await buildResources();
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) await buildAll();
-void [chmod, cp, mkdir, writeFile];
+async function buildResources() {
+  const page = join(root, "companions", "control-ui");
+  const controlUi = join(out, "control-ui");
+  const copies = {
+    "desktop.html": "desktop.html",
+    "pellowmarsh-mark.png": "pellowmarsh-mark.png",
+    "webui-artifact-manifest.json": "webui-artifact-manifest.json",
+    "app.css": "assets/app.css",
+    "add.wasm": "assets/add.wasm",
+  };
+  await Promise.all(Object.entries(copies).map(([from, to]) => cp(join(page, from), join(controlUi, to))));
+  const { installRuntime } = await import("../build/tools/install-runtime.js");
+  const resources = join(out, "resources");
+  await installRuntime(resources, { bundle: join(out, "companions", "gateway.js"), controlUi });
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) await buildAll({ electron: true });

@@ -1,0 +1,2 @@
+/** Answers that module workers run under the desktop's content policy. */
+self.onmessage = ({ data }) => self.postMessage(Number(data) + 1);

@@ -1,0 +1,36 @@
+/** The gateway runtime: one program whose first words choose what it does. */
+import { Control } from "../common/control.ts";
+import { cleanupTrees } from "./cleanup-trees.ts";
+import { runRecovery } from "./recovery/command.ts";
+import { runConsolidation } from "./recovery/consolidation.ts";
+import { runGateway } from "./serve/gateway.ts";
+
+/** These work on all profiles of a user at once. */
+const CONSOLIDATION = ["consolidate-profiles", "acknowledge-profile-credential"];
+
+async function main(words: readonly string[]): Promise<number | null> {
+  const [first, second, third] = words;
+  if (first === "gateway" && second === "run") {
+    await runGateway(words.slice(2), new Control("gateway"));
+    return null;
+  }
+  if (first === "recovery") {
+    const run = CONSOLIDATION.includes(second ?? "") ? runConsolidation : runRecovery;
+    return run(words.slice(1), new Control("recovery"));
+  }
+  if (first === "--internal-child" && second === "process-tree" && third === "--desktop-quit-cleanup") {
+    return cleanupTrees(new Control("cleanup-trees"));
+  }
+  process.stderr.write(`pellowmarsh-gateway: unknown command "${first ?? ""}"\n`);
+  return 2;
+}
+
+main(process.argv.slice(2)).then(
+  (status) => {
+    if (status !== null) process.exitCode = status;
+  },
+  (error: unknown) => {
+    process.stderr.write(`pellowmarsh-gateway: ${error instanceof Error ? error.message : "failed"}\n`);
+    process.exit(2);
+  },
+);

@@ -1,0 +1,38 @@
+/**
+ * The lock of one profile: an abstract Unix socket. Only one process can bind its name, and the kernel frees it however
+ * the holder dies.
+ */
+import { createServer, type Server } from "node:net";
+
+export class ProfileLock {
+  readonly #server: Server;
+
+  private constructor(server: Server) {
+    this.#server = server;
+  }
+
+  /** Takes the lock, waiting up to `waitMs` for its holder; null when it stays held. */
+  static async take(fingerprint: string, waitMs = 0): Promise<ProfileLock | null> {
+    const deadline = performance.now() + waitMs;
+    for (;;) {
+      const lock = await ProfileLock.#bind(fingerprint);
+      if (lock || performance.now() >= deadline) return lock;
+      await new Promise((resolve) => setTimeout(resolve, 25));
+    }
+  }
+
+  static #bind(fingerprint: string): Promise<ProfileLock | null> {
+    return new Promise((resolve, reject) => {
+      const server = createServer((visitor) => visitor.destroy());
+      server.once("error", (error: NodeJS.ErrnoException) => {
+        if (error.code === "EADDRINUSE") resolve(null);
+        else reject(error);
+      });
+      server.listen({ path: `\0pellowmarsh-profile-${fingerprint}` }, () => resolve(new ProfileLock(server)));
+    });
+  }
+
+  release(): Promise<void> {
+    return new Promise((resolve) => this.#server.close(() => resolve()));
+  }
+}

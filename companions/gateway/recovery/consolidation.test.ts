@@ -1,0 +1,57 @@
+import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { expect, test } from "vitest";
+import { finished, installTestRuntime, TestProfile } from "../testing.ts";
+
+const LEGACY = "11111111-2222-4333-8444-555555555555";
+
+test("archives older profiles once, and offers their credential until it is acknowledged", async () => {
+  const runtime = await installTestRuntime();
+  const profile = new TestProfile(runtime.launcher);
+  const run = async (command: string, ...options: string[]) => {
+    const words = [
+      "recovery",
+      command,
+      "--user-data",
+      profile.userData,
+      "--primary-home",
+      profile.home,
+      "--json",
+    ];
+    const { code, output } = await finished(profile.run([...words, ...options]));
+    return { code, result: JSON.parse(output) };
+  };
+  try {
+    const legacy = join(profile.userData, "recovery-profiles", LEGACY);
+    mkdirSync(join(legacy, "pellowmarsh"), { recursive: true });
+    writeFileSync(join(legacy, "desktop-credential.json"), '{"provider":"old"}');
+
+    const { code, result } = await run("consolidate-profiles");
+    expect({ code, result }).toMatchObject({
+      code: 0,
+      result: {
+        outcome: "consolidated",
+        credential_adoption_status: "pending",
+        consumed_recovery_ids: [LEGACY],
+        configuration_source_credential_size: 18,
+      },
+    });
+    expect(profile.read(result.configuration_source_credential_path)).toBe('{"provider":"old"}');
+    expect(readdirSync(dirname(legacy))).toEqual([]);
+
+    expect(await run("consolidate-profiles")).toEqual({ code: 0, result: { ...result, outcome: "noop" } });
+    const transaction = result.backup_path.split("/").at(-1);
+    const acknowledged = { ...result, outcome: "noop", credential_adoption_status: "complete" };
+    expect((await run("acknowledge-profile-credential", "--transaction-id", transaction)).result).toEqual(
+      acknowledged,
+    );
+    expect((await run("consolidate-profiles")).result).toEqual(acknowledged);
+    expect(JSON.parse(profile.read(result.receipt_path) ?? "")).toMatchObject({
+      outcome: "consolidated",
+      transaction_id: transaction,
+    });
+  } finally {
+    await profile.remove();
+    runtime.remove();
+  }
+});

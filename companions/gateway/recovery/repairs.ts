@@ -1,0 +1,140 @@
+/** Repairs of a profile that an inspection advertises. Each runs under the profile's lock and leaves its cause gone. */
+import { existsSync, readdirSync, renameSync, statSync } from "node:fs";
+import { dirname, isAbsolute, resolve } from "node:path";
+import { record } from "../../common/http.ts";
+import { parseConfig } from "../configuration.ts";
+import {
+  exists,
+  flushDirectory,
+  isDirectory,
+  makePrivateDirectory,
+  readOptional,
+  replaceFile,
+} from "../files.ts";
+import type { JournalKind, Profile } from "../profile.ts";
+import { editToml } from "../toml-edit.ts";
+import { openJournals, removeJournal } from "./journal.ts";
+import { Refusal } from "./protocol.ts";
+import { raiseRevision } from "./revision.ts";
+
+/** What a profile starts from when no good text of its own is left: no model service, and none picked by itself. */
+const DEFAULT_CONFIG = `[llm]
+provider = ""
+model = ""
+api_key = ""
+api_key_env = ""
+base_url = ""
+
+[tervane_router]
+enabled = false
+
+[llm_ensemble]
+enabled = false
+
+[control_ui]
+enabled = true
+base_path = "/control"
+`;
+
+/** Writes what is missing of the profile's layout; answers whether anything was. */
+export function completeLayout(profile: Profile): boolean {
+  const config = parseConfig(readOptional(profile.config)?.toString("utf8") ?? "");
+  const folders = config?.workspace_dir ? [profile.state] : [profile.state, profile.workspace];
+  const missing = folders.filter((path) => !exists(path));
+  for (const path of missing) makePrivateDirectory(path);
+  if (exists(profile.layoutMarker)) return missing.length > 0;
+  const marker = { schema_version: 2, migratedAt: new Date().toISOString(), moved: [] };
+  replaceFile(profile.layoutMarker, `${JSON.stringify(marker, null, 2)}\n`);
+  return true;
+}
+
+/** Gives a new profile its first configuration. The configuration comes last: without it, the next start begins anew. */
+export function initializeProfile(profile: Profile, input: string): boolean {
+  let config: unknown;
+  try {
+    config = record(JSON.parse(input))?.config;
+  } catch {
+    // Refused below, like any other input without a text.
+  }
+  if (typeof config !== "string" || !parseConfig(config)) throw new Refusal("settings_invalid");
+  if (exists(profile.config)) return false;
+  completeLayout(profile);
+  raiseRevision(profile);
+  replaceFile(profile.config, config);
+  return true;
+}
+
+/** Puts the last good text, else the defaults, in the place of a damaged one, which stays beside it. */
+export function restoreConfig(profile: Profile): void {
+  const damaged = isDirectory(profile.config) ? null : readOptional(profile.config);
+  if (damaged && parseConfig(damaged.toString("utf8"))) return;
+  const last = readOptional(profile.lastConfig)?.toString("utf8");
+  const stamp = new Date().toISOString().replace(/[:.]/g, "-");
+  const aside = `${profile.config}.damaged-${stamp}`;
+  if (damaged) replaceFile(aside, damaged);
+  else if (exists(profile.config)) renameSync(profile.config, aside);
+  replaceFile(profile.config, last && parseConfig(last) ? last : DEFAULT_CONFIG);
+  raiseRevision(profile);
+}
+
+export function chooseWorkspace(profile: Profile, workspace: string): void {
+  if (!isAbsolute(workspace) || !existsSync(workspace) || !statSync(workspace).isDirectory()) {
+    throw new Refusal("workspace_invalid");
+  }
+  const config = readOptional(profile.config)?.toString("utf8") ?? "";
+  let edited: string;
+  try {
+    edited = editToml(config, [{ table: "", key: "workspace_dir", value: resolve(workspace) }]);
+  } catch {
+    throw new Refusal("config_not_editable");
+  }
+  replaceFile(profile.config, edited);
+  raiseRevision(profile);
+}
+
+/** Retires the journal of an interrupted clean-up, and deletes nothing else. */
+export function abandonCleanup(profile: Profile): void {
+  if (!exists(profile.journal("profile-cleanup"))) return;
+  removeJournal(profile, "profile-cleanup");
+  raiseRevision(profile);
+}
+
+const REPLACEMENTS: readonly JournalKind[] = ["profile-replace", "import-commit", "workspace-patch"];
+
+interface Move {
+  readonly from: string;
+  readonly to: string;
+}
+
+/** The journal's moves, in order. Each leads from one place in the user-data directory to another. */
+function parseMoves(profile: Profile, moves: unknown): Move[] {
+  if (!Array.isArray(moves)) throw new Refusal("profile_transaction_damaged");
+  const isInside = (path: unknown): path is string =>
+    typeof path === "string" && path === resolve(path) && path.startsWith(`${profile.userData}/`);
+  return moves.map((move) => {
+    const { from, to } = record(move) ?? {};
+    if (!isInside(from) || !isInside(to)) throw new Refusal("profile_transaction_damaged");
+    return { from, to };
+  });
+}
+
+function isFilledDirectory(path: string): boolean {
+  return isDirectory(path) && readdirSync(path).length > 0;
+}
+
+/**
+ * Goes on with an interrupted replacement. A move whose origin is gone, or whose folder has arrived, was made before; an
+ * empty folder is only the place that was kept for it.
+ */
+export function finishReplacement(profile: Profile): void {
+  for (const { kind, notes } of openJournals(profile)) {
+    if (!REPLACEMENTS.includes(kind)) continue;
+    for (const { from, to } of parseMoves(profile, notes.moves)) {
+      if (!exists(from) || isFilledDirectory(to)) continue;
+      renameSync(from, to);
+      flushDirectory(dirname(to));
+    }
+    removeJournal(profile, kind);
+    raiseRevision(profile);
+  }
+}

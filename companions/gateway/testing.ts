@@ -1,0 +1,143 @@
+/** Starts the real program for tests, from its source, in directories of its own; ends and removes everything afterwards. */
+import { type ChildProcess, spawn } from "node:child_process";
+import { createHmac, randomBytes } from "node:crypto";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { ControlDirectory } from "../common/control.ts";
+import { bundleGateway, installRuntime } from "./install.ts";
+
+export interface Finished {
+  readonly code: number | null;
+  readonly signal: NodeJS.Signals | null;
+  readonly output: string;
+}
+
+/** A runtime laid out as in the released application. */
+export async function installTestRuntime() {
+  const directory = mkdtempSync(join(tmpdir(), "gateway-runtime-"));
+  const bundle = await bundleGateway(join(directory, "gateway.mjs"));
+  const launcher = await installRuntime(directory, { bundle });
+  return { directory, bundle, launcher, remove: () => rmSync(directory, { recursive: true, force: true }) };
+}
+
+export async function freePort(): Promise<number> {
+  const server = createServer();
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const address = server.address();
+  await new Promise((resolve) => server.close(resolve));
+  if (typeof address !== "object" || !address) throw new Error("No port.");
+  return address.port;
+}
+
+export function finished(child: ChildProcess): Promise<Finished> {
+  let output = "";
+  child.stdout?.on("data", (chunk) => {
+    output += chunk;
+  });
+  child.stderr?.resume();
+  return new Promise((resolve) => child.once("close", (code, signal) => resolve({ code, signal, output })));
+}
+
+/** One profile in a user-data directory of its own, with its launches. */
+export class TestProfile {
+  readonly userData = mkdtempSync(join(tmpdir(), "gateway-profile-"));
+  readonly home = join(this.userData, "pellowmarsh");
+  readonly config = join(this.home, "config.toml");
+  readonly credential = join(this.userData, "desktop-credential.json");
+  readonly ownership = join(this.userData, "gateway-ownership", "test");
+  readonly record = join(this.ownership, "desktop-gateway.json");
+  readonly control = new ControlDirectory(join(this.userData, "control"));
+  readonly nonce = randomBytes(32).toString("base64url");
+  readonly #launcher: string;
+  readonly #children: ChildProcess[] = [];
+
+  constructor(launcher: string, config: string | null = '[llm]\napi_key_env = "TEST_KEY"\n') {
+    this.#launcher = launcher;
+    if (config === null) return;
+    mkdirSync(join(this.home, "state"), { recursive: true });
+    mkdirSync(join(this.home, "workspace"));
+    writeFileSync(
+      join(this.home, "desktop-layout-v2.json"),
+      '{"schema_version":2,"migratedAt":"","moved":[]}',
+    );
+    writeFileSync(this.config, config);
+  }
+
+  read(path: string): string | null {
+    return existsSync(path) ? readFileSync(path, "utf8") : null;
+  }
+
+  run(words: readonly string[], input = "", command = this.#launcher): ChildProcess {
+    const child = spawn(command, words, {
+      env: {
+        PATH: process.env.PATH,
+        TEST_KEY: "sk-very-secret",
+        PELLOWMARSH_STATE_DIR: this.home,
+        PELLOWMARSH_DESKTOP_GATEWAY_INSTANCE_NONCE: this.nonce,
+        PELLOWMARSH_DESKTOP_GATEWAY_OWNERSHIP_DIR: this.ownership,
+        ...this.control.environment,
+      },
+    });
+    this.#children.push(child);
+    child.stdin?.on("error", () => {});
+    child.stdin?.end(input);
+    return child;
+  }
+
+  serve(port: number): ChildProcess {
+    return this.run([
+      "gateway",
+      "run",
+      "--port",
+      `${port}`,
+      "--listen",
+      "127.0.0.1",
+      "--config",
+      this.config,
+    ]);
+  }
+
+  async recover(command: string, options: readonly string[] = [], input = "") {
+    const child = this.run(["recovery", command, "--home", this.home, ...options, "--json"], input);
+    const { output, ...end } = await finished(child);
+    return { ...end, answer: output ? JSON.parse(output) : null };
+  }
+
+  /** The options that bind a command to the profile's present state. */
+  async binding(): Promise<string[]> {
+    const { answer } = await this.recover("inspect");
+    return ["--transaction-id", answer.transaction_id ?? "", "--expected-revision", `${answer.revision}`];
+  }
+
+  /** A proof over a text that the test spells out. */
+  proof(covered: string): string {
+    return createHmac("sha256", this.nonce).update(covered).digest("hex");
+  }
+
+  get authorization(): string {
+    return `Bearer ${this.proof("pellowmarsh-desktop-gateway-auth-v1")}`;
+  }
+
+  async cleanUp(timeoutMs = 5_000): Promise<Finished> {
+    const request = { ownership_dir: this.ownership, instance_nonce: this.nonce, timeout_ms: timeoutMs };
+    const words = ["--internal-child", "process-tree", "--desktop-quit-cleanup"];
+    return finished(this.run(words, `${JSON.stringify(request)}\n`));
+  }
+
+  async remove(): Promise<void> {
+    this.control.setFaults([]);
+    if (existsSync(this.ownership)) await this.cleanUp();
+    const living = this.#children.filter(
+      ({ exitCode, signalCode }) => exitCode === null && signalCode === null,
+    );
+    await Promise.all(
+      living.map((child) => {
+        child.kill("SIGKILL");
+        return new Promise((resolve) => child.once("exit", resolve));
+      }),
+    );
+    rmSync(this.userData, { recursive: true, force: true });
+  }
+}

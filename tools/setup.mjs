@@ -1,0 +1,60 @@
+/** Gives a fresh clone what it lacks, and says what it does. Uses nothing but Node.js, because packages may be missing. */
+import { spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { delimiter, dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+export const root = dirname(dirname(fileURLToPath(import.meta.url)));
+
+export function run(command, words, options = {}) {
+  const { status, error } = spawnSync(command, words, { cwd: root, stdio: "inherit", ...options });
+  if (error) throw error;
+  return status ?? 1;
+}
+
+/** Installs the packages when they are missing or belong to another lock file. */
+export function ensurePackages() {
+  const stamp = join(root, "node_modules", ".installed-lock");
+  const lock = createHash("sha256")
+    .update(readFileSync(join(root, "package-lock.json")))
+    .digest("hex");
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === lock) return;
+  console.log("Installing the packages…");
+  const npm = process.env.npm_execpath;
+  const words = ["ci", "--no-audit", "--no-fund", "--loglevel=error"];
+  const status = npm?.endsWith(".js")
+    ? run(process.execPath, [npm, ...words])
+    : run(process.platform === "win32" ? "npm.cmd" : "npm", words, { shell: process.platform === "win32" });
+  if (status !== 0) process.exit(status);
+  writeFileSync(stamp, lock);
+}
+
+function isOnPath(name) {
+  return (process.env.PATH ?? "").split(delimiter).some((folder) => {
+    try {
+      accessSync(join(folder, name), constants.X_OK);
+      return true;
+    } catch {
+      return false;
+    }
+  });
+}
+
+/** Installs Debian's Chromium when there is no browser and we are allowed to; else says what to install. */
+export async function ensureBrowser() {
+  const { findBrowser } = await import("../build/tools/find-browser.js");
+  if (findBrowser()) return;
+  if (process.getuid?.() === 0 && isOnPath("apt-get")) {
+    console.log("Installing Chromium…");
+    const options = { env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" } };
+    run("apt-get", ["update", "-qq"], options);
+    run("apt-get", ["install", "-y", "-qq", "chromium"], {
+      ...options,
+      stdio: ["ignore", "ignore", "inherit"],
+    });
+    if (findBrowser()) return;
+  }
+  console.error("Please install Chromium, Chrome or Edge, or name one in PELLOWMARSH_BROWSER.");
+  process.exit(1);
+}
