@@ -1,4 +1,5 @@
 import type { ChildProcess } from "node:child_process";
+import type { GatewayProcessLifecycleObserver } from "./gateway-lifecycle.ts";
 
 /** The launch authority of one child: its nonce keys every proof. Set at spawn and never replaced. */
 export interface GatewayProcessOwnershipContext {
@@ -25,6 +26,8 @@ export class GatewayChildren {
   /** The child being stopped for an update. */
   updateShutdown: ChildProcess | null = null;
   readonly ownershipContexts = new WeakMap<ChildProcess, GatewayProcessOwnershipContext>();
+  /** Hears what is asked of each child, so that the log can tell a requested end from a crash. */
+  readonly diagnostics = new WeakMap<ChildProcess, GatewayProcessLifecycleObserver>();
   /** Children that lead a process group of their own, and are terminated with it. */
   readonly treeLeaders = new WeakSet<ChildProcess>();
 

@@ -1,0 +1,488 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, readFileSync } from "node:fs";
+import { dirname } from "node:path";
+import { setTimeout as realTime } from "node:timers/promises";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
+import { freePort, installTestRuntime, TestProfile } from "../../companions/gateway/testing.ts";
+import { FakeClock } from "../../hosts/memory/fake-clock.ts";
+import { createMemoryPlatform, type MemoryOptions } from "../../hosts/memory/host.ts";
+import { type Clock, systemClock } from "../core/clock.ts";
+import type { LogDetail } from "../core/desktop-log-file.ts";
+import { ExitState } from "../core/exit-state.ts";
+import { DESKTOP_MESSAGES } from "../core/locale.ts";
+import { DesktopProfiles } from "../core/profile-paths.ts";
+import { StartupStages } from "../core/startup-stages.ts";
+import { DesktopWriterAdmission } from "../core/writer-admission.ts";
+import { DesktopQuit } from "./desktop-quit.ts";
+import { GatewayChildren } from "./gateway-children.ts";
+import { GatewayConnection } from "./gateway-connection.ts";
+import { GatewayStop } from "./gateway-stop.ts";
+import { desktopProfileFingerprint } from "./ownership-record.ts";
+import { GatewayProcessCleanup } from "./process-tree-cleanup.ts";
+import type { QuitAccount } from "./quit-deps.ts";
+import { DesktopQuitDialog } from "./quit-dialog.ts";
+import type { StartProcess } from "./windows-process-tree.ts";
+
+const text = (key: string) => DESKTOP_MESSAGES.en[key] ?? key;
+
+/** The quit with everything that takes part in it, on a desktop in memory. */
+class Stage {
+  readonly host: ReturnType<typeof createMemoryPlatform>;
+  readonly exit = new ExitState();
+  readonly writers = new DesktopWriterAdmission();
+  readonly children = new GatewayChildren();
+  readonly accounts = new Map<string, QuitAccount>();
+  readonly events: { readonly event: string; readonly detail: LogDetail }[] = [];
+  readonly cleanup: GatewayProcessCleanup;
+  readonly connection: GatewayConnection;
+  readonly stop: GatewayStop;
+  readonly quit: DesktopQuit;
+  readonly openOrResumeDesktopApp = vi.fn(async () => {});
+  readonly hideMainWindow = vi.fn();
+  readonly updates = {
+    updateInstallHandoffReady: false,
+    quitRequestedDuringUpdateDrain: false,
+    stopScheduler: () => {},
+  };
+  /** The addresses of the open tabs. A close goes ahead only when they are still the same after the question. */
+  tabs: string[] = [];
+  lostStart = false;
+
+  constructor(options: { readonly clock: Clock; readonly spawnProcess?: StartProcess } & MemoryOptions) {
+    const { clock } = options;
+    this.host = createMemoryPlatform(options);
+    const { application, bridge, dialogs, theme, windows } = this.host;
+    const { platform } = application;
+    const log = (event: string, detail: LogDetail = {}) => this.events.push({ event, detail });
+    const { children, exit } = this;
+    const restart = { cancelGatewayUnexpectedExitRestart: () => {} };
+    const lateReadiness = { dropLateReadiness: () => {} };
+    const common = { clock, log, startupLog: log, exit, children, platform, ...restart, ...lateReadiness };
+    const profiles = new DesktopProfiles(application);
+    const clearPreviewLeases = () => {};
+    this.cleanup = new GatewayProcessCleanup(common);
+    this.connection = new GatewayConnection({
+      ...common,
+      profiles,
+      clearPreviewLeases,
+      stages: new StartupStages(clock, log),
+      fileManager: this.host.fileManager,
+      sendGatewayConnection: () => false,
+      requestGateway: async () => new Response(),
+    });
+    this.stop = new GatewayStop({
+      ...common,
+      profiles,
+      clearPreviewLeases,
+      connection: this.connection,
+      desktopMonitoredFetch: fetch,
+      joinGatewayProcessRetirements: () => this.cleanup.joinGatewayProcessRetirements(),
+    });
+    this.quit = new DesktopQuit({
+      application,
+      dialogs,
+      clock,
+      log,
+      exit,
+      text,
+      writers: this.writers,
+      openOrResumeDesktopApp: this.openOrResumeDesktopApp,
+      gateway: {
+        children,
+        cleanup: this.cleanup,
+        connection: this.connection,
+        stop: this.stop,
+        lateReadiness,
+        restart,
+        start: { takeCancelledStart: () => this.lostStart },
+      },
+      dialog: new DesktopQuitDialog({
+        platform,
+        windows,
+        bridge,
+        theme,
+        log,
+        locale: { current: "en" },
+        palette: () => ({}),
+      }),
+      windows: {
+        currentMainWindow: () => windows.allWindows[0] ?? null,
+        currentOnboardingWindow: () => null,
+      },
+      mainWindowClose: {
+        hideMainWindow: this.hideMainWindow,
+        promptForMainWindowClose: (parent) =>
+          this.quit.showDesktopQuitConfirmation({
+            parent,
+            title: text("closePrompt.title"),
+            message: "",
+            detail: "",
+            keepRunning: text("closePrompt.cancel"),
+            background: text("closePrompt.background"),
+            confirm: text("quit.confirm"),
+          }),
+      },
+      tray: { rebuildWindowsTrayMenu: () => {}, destroyWindowsTray: () => {} },
+      sessionEnd: { windowsSessionEndPreviousPhase: null },
+      preferences: { save: async () => {} },
+      previewLeases: { clear: clearPreviewLeases, shutdown: async () => {} },
+      surfaces: this.#surfaces(),
+      browserServer: { close: async () => {} },
+      accounts: { entries: this.accounts },
+      updates: this.updates,
+      recovery: { recoveryOperationBusy: false },
+      ...(options.spawnProcess ? { spawnProcess: options.spawnProcess } : {}),
+      telemetry: { finishSession: () => {} },
+    });
+    application.beforeQuit.listen((event) => {
+      this.quit.handleBeforeQuit(event);
+      // A process that ended would not mind.
+      this.quit.quitGatewayDrainPromise?.catch(() => {});
+    });
+    application.willQuit.listen(() => this.quit.handleWillQuit());
+    windows.createWindow({
+      size: { width: 1360, height: 900 },
+      page: { devTools: false, dialogs: "off", spellCheck: false },
+    });
+  }
+
+  #surfaces() {
+    const stage = this;
+    return {
+      get hasBrowserTabs() {
+        return stage.tabs.length > 0;
+      },
+      async closeBrowserTabs({
+        confirm,
+      }: {
+        confirm: (tabs: { readonly tabCount: number }) => Promise<boolean>;
+      }) {
+        const before = stage.tabs.join();
+        const isConfirmed = await confirm({ tabCount: stage.tabs.length });
+        if (!isConfirmed || stage.tabs.join() !== before) return false;
+        stage.tabs = [];
+        return true;
+      },
+      destroyAll: async () => {},
+    };
+  }
+
+  /** The open question, as its window shows it. */
+  get dialog() {
+    return this.host.windows.allWindows.find(({ options }) => options.card) ?? null;
+  }
+
+  async untilAsked() {
+    return vi.waitFor(() => {
+      if (!this.dialog) throw new Error("Nobody asks anything.");
+      return decodeURIComponent(this.dialog.page.url);
+    }, 5000);
+  }
+
+  async answer(response: string): Promise<void> {
+    await this.untilAsked();
+    if (this.dialog)
+      this.host.tellBridge(this.dialog.page, "quitDialogRespond", { response, remember: false });
+    await vi.waitFor(() => expect(this.quit.isConfirmationPending()).toBe(false));
+  }
+
+  /** Waits for the process's end; `exitNow` never returns, which this desktop can only show as a failure. */
+  async untilGone(): Promise<number | null> {
+    await vi.waitFor(() => expect(this.quit.quitGatewayDrainPromise).not.toBeNull());
+    await this.quit.quitGatewayDrainPromise?.catch(() => {});
+    return this.host.application.exitStatus;
+  }
+
+  get phases(): unknown[] {
+    return this.events.filter(({ event }) => event === "desktop_exit_phase").map(({ detail }) => detail.to);
+  }
+}
+
+describe("a quit without a gateway", () => {
+  it("asks nothing, and ends with status 0", async () => {
+    const stage = new Stage({ clock: new FakeClock() });
+    stage.host.application.quit();
+    expect(await stage.untilGone()).toBe(0);
+    expect(stage.phases).toEqual(["draining", "committed"]);
+    expect(stage.dialog).toBeNull();
+  });
+
+  it("by a signal needs no drain", async () => {
+    const stage = new Stage({ clock: new FakeClock() });
+    stage.quit.shutdownFromSignal();
+    await stage.host.application.lastQuit;
+    expect([stage.host.application.exitStatus, stage.phases]).toEqual([0, ["committed"]]);
+  });
+
+  it("keeps the application open while a sign-in is not saved, and succeeds the next time", async () => {
+    const clock = new FakeClock();
+    const stage = new Stage({ clock });
+    let close = () => new Promise<void>(() => {});
+    const order: string[] = [];
+    stage.accounts.set("a", {
+      account: { close: () => close() },
+      proxy: { close: async () => order.push("proxy") },
+    });
+    stage.host.application.quit();
+    await clock.advance(15_000);
+    expect(stage.exit.phase).toBe("failed");
+    expect(stage.quit.appExitStatusKey).toBe("quit.accountFailed");
+    expect(stage.connection.gatewayState).toMatchObject({
+      status: "error",
+      error: text("quit.accountFailed"),
+    });
+    expect(stage.host.asked("showErrorBox")).toEqual([
+      { title: text("quit.accountFailed"), text: text("quit.accountFailedDetail") },
+    ]);
+    expect(stage.host.application.exitStatus).toBeNull();
+    close = async () => {};
+    stage.host.application.quit();
+    expect(await stage.untilGone()).toBe(0);
+    expect(clock.pending).toBe(0);
+  });
+
+  it("waits for writers without a question, and locks new ones out", async () => {
+    const stage = new Stage({ clock: new FakeClock() });
+    const finish = stage.writers.begin("save desktop settings");
+    stage.host.application.quit();
+    await vi.waitFor(() => expect(stage.exit.phase).toBe("deferred"));
+    expect(() => stage.writers.begin("another")).toThrow();
+    stage.host.application.quit();
+    finish();
+    expect(await stage.untilGone()).toBe(0);
+    expect(stage.phases).toEqual(["deferred", "draining", "committed"]);
+  });
+
+  it("is given up when a tab was opened meanwhile, and leaves everything as it was", async () => {
+    const stage = new Stage({ clock: new FakeClock() });
+    stage.tabs = ["https://one.example"];
+    stage.lostStart = true;
+    const finish = stage.writers.begin("save desktop settings");
+    stage.host.application.quit();
+    const html = await stage.untilAsked();
+    expect(html).toContain('<p id="message">Quitting will close open web pages (1).');
+    expect(html).not.toContain('id="detail"');
+    if (stage.dialog) stage.host.tellBridge(stage.dialog.page, "quitDialogRespond", "confirm");
+    await vi.waitFor(() => expect(stage.exit.phase).toBe("deferred"));
+    stage.tabs.push("https://two.example");
+    finish();
+    await vi.waitFor(() => expect(stage.quit.isConfirmationPending()).toBe(false));
+    expect([stage.exit.phase, stage.writers.closed, stage.quit.quitConfirmed]).toEqual([
+      "running",
+      false,
+      false,
+    ]);
+    expect(stage.tabs).toHaveLength(2);
+    // A restart that came due meanwhile found the writers locked out.
+    expect(stage.openOrResumeDesktopApp).toHaveBeenCalledOnce();
+    stage.host.application.quit();
+    await stage.answer("confirm");
+    expect(await stage.untilGone()).toBe(0);
+  });
+
+  it("is not swallowed by a close that ends in the background", async () => {
+    const stage = new Stage({ clock: new FakeClock() });
+    const [window] = stage.host.windows.allWindows;
+    const close = { refuse: vi.fn() };
+    expect(stage.quit.holdQuitForTaskConfirmation(close, window)).toBe(true);
+    stage.host.application.quit();
+    await stage.answer("background");
+    expect(stage.hideMainWindow).not.toHaveBeenCalled();
+    expect(await stage.untilGone()).toBe(0);
+
+    const other = new Stage({ clock: new FakeClock() });
+    other.quit.holdQuitForTaskConfirmation(close, other.host.windows.allWindows[0]);
+    await other.answer("background");
+    expect(other.hideMainWindow).toHaveBeenCalledOnce();
+    expect(other.host.application.exitStatus).toBeNull();
+  });
+
+  it("gives way to an update, and to the end of a Windows session", async () => {
+    const stage = new Stage({ clock: new FakeClock(), platform: "win32" });
+    stage.exit.updateApplying = true;
+    expect(await stage.host.quit()).toBe(false);
+    expect([stage.exit.phase, stage.quit.appExitStatusKey]).toEqual(["deferred", "quit.updating"]);
+    expect(stage.updates.quitRequestedDuringUpdateDrain).toBe(true);
+    stage.exit.systemSessionEnding = true;
+    expect(await stage.host.quit()).toBe(true);
+    expect(stage.phases).toEqual(["deferred", "committed"]);
+  });
+});
+
+describe("a quit with the real gateway", () => {
+  let runtime: Awaited<ReturnType<typeof installTestRuntime>>;
+  let profile: TestProfile;
+  let stage: Stage;
+  let child: ChildProcess;
+  let port: number;
+
+  /** Fast enough for a test, and slow enough for real processes to keep up. */
+  const quickClock: Clock = {
+    wall: () => systemClock.wall(),
+    monotonic: () => systemClock.monotonic() * 5,
+    after: (milliseconds, action) => systemClock.after(milliseconds / 5, action),
+  };
+
+  beforeAll(async () => {
+    runtime = await installTestRuntime();
+  });
+  afterAll(() => runtime.remove());
+  beforeEach(async () => {
+    profile = new TestProfile(runtime.launcher);
+    port = await freePort();
+    child = profile.serve(port);
+    child.stdout?.resume();
+    child.stderr?.resume();
+    await profile.control.until("started");
+    stage = stageWithGateway({ clock: quickClock });
+  });
+
+  function stageWithGateway(options: ConstructorParameters<typeof Stage>[0]): Stage {
+    const stage = new Stage({ userDataDir: profile.userData, ...options });
+    const { children, cleanup, connection } = stage;
+    children.current = child;
+    const launch = { nonce: profile.nonce, ownershipDir: profile.ownership, port };
+    children.ownershipContexts.set(child, {
+      ...launch,
+      profileFingerprint: desktopProfileFingerprint(profile.home),
+    });
+    cleanup.gatewayProcessCleanupContexts.set(child, {
+      command: runtime.launcher,
+      args: ["gateway", "run"],
+      cwd: dirname(runtime.launcher),
+      mode: "bundled",
+      ownershipDir: profile.ownership,
+      instanceNonce: profile.nonce,
+      env: { PATH: process.env.PATH },
+    });
+    connection.transitionGatewayConnection({
+      url: `http://127.0.0.1:${port}`,
+      port,
+      owned: true,
+      status: "ready",
+    });
+    return stage;
+  }
+  afterEach(() => profile.remove());
+
+  async function startTask(): Promise<number> {
+    const response = await fetch(`http://127.0.0.1:${port}/api/companion/tasks`, {
+      method: "POST",
+      headers: { authorization: profile.authorization },
+      body: JSON.stringify({ kind: "running", seconds: 60, keep: true }),
+    });
+    const { pid } = (await response.json()) as { pid: number };
+    return pid;
+  }
+
+  function isAlive(pid: number): boolean {
+    try {
+      return !readFileSync(`/proc/${pid}/stat`, "utf8").includes(") Z ");
+    } catch {
+      return false;
+    }
+  }
+
+  it("asks once about tasks and pages; declined it changes nothing, accepted it leaves nothing", async () => {
+    const task = await startTask();
+    stage.tabs = ["https://one.example", "https://two.example"];
+    stage.host.application.quit();
+    stage.host.application.quit();
+    const html = await stage.untilAsked();
+    expect(html).toContain('<p id="message">Quitting will stop running tasks.</p>');
+    expect(html).toContain('<p id="detail">Quitting will close open web pages (2).');
+    await stage.answer("cancel");
+    expect(isAlive(task)).toBe(true);
+    expect([stage.exit.phase, stage.writers.closed, stage.tabs.length, child.exitCode]).toEqual([
+      "running",
+      false,
+      2,
+      null,
+    ]);
+
+    stage.host.application.quit();
+    await stage.answer("confirm");
+    expect(await stage.untilGone()).toBe(0);
+    expect([child.exitCode, existsSync(profile.record), stage.tabs.length]).toEqual([0, false, 0]);
+    expect(isAlive(task)).toBe(false);
+    expect(stage.events.at(-2)?.detail).toEqual({ rootExited: true, cleanupConfirmed: true });
+    expect(stage.phases).toEqual(["draining", "committed"]);
+  });
+
+  it("says so when nobody can tell what runs, and ends a blocked gateway within its time", async () => {
+    child.kill("SIGSTOP");
+    stage.host.application.quit();
+    expect(await stage.untilAsked()).toContain(text("quit.unknown"));
+    const askedAt = quickClock.monotonic();
+    await stage.answer("confirm");
+    expect(await stage.untilGone()).toBe(0);
+    expect(quickClock.monotonic() - askedAt).toBeLessThan(16_000);
+    if (child.signalCode === null) await once(child, "exit");
+    expect(child.signalCode).toBe("SIGKILL");
+    expect(stage.phases).toEqual(["draining", "terminating", "committed"]);
+  });
+
+  it("lets the gateway drain after a signal, however often the signal comes", async () => {
+    stage.quit.shutdownFromSignal();
+    await realTime(10);
+    stage.quit.shutdownFromSignal();
+    expect(await stage.untilGone()).toBe(0);
+    expect([child.exitCode, existsSync(profile.record)]).toEqual([0, false]);
+    expect(stage.dialog).toBeNull();
+    expect(stage.events.filter(({ event }) => event === "quit_gateway_shutdown_requested")).toEqual([
+      { event: "quit_gateway_shutdown_requested", detail: { accepted: true, alreadyStopping: false } },
+    ]);
+  });
+
+  it("lets an older gateway drain in its own way", async () => {
+    profile.control.setFaults([{ id: "old", at: "gateway POST /api/desktop/lifecycle", do: "old" }]);
+    stage.host.application.quit();
+    await stage.answer("confirm");
+    expect(await stage.untilGone()).toBe(0);
+    expect([child.exitCode, stage.cleanup.gatewayProcessCleanupContexts.size]).toEqual([0, 0]);
+    expect(stage.events).toContainEqual({
+      event: "quit_cleanup_finished",
+      detail: { rootExited: true, cleanupConfirmed: true },
+    });
+  });
+
+  it("on Windows tells when processes may be left, and still ends for a user who insists", async () => {
+    const tools: (readonly string[])[] = [];
+    const windows = stageWithGateway({
+      clock: quickClock,
+      platform: "win32",
+      spawnProcess: (command, arguments_, options) => {
+        tools.push([command, ...arguments_]);
+        return spawn(process.execPath, ["-e", "process.exit(128)"], options);
+      },
+    });
+    windows.cleanup.gatewayProcessCleanupContexts.clear();
+    let isSaved = false;
+    const account = {
+      close: async () => {
+        if (!isSaved) throw new Error("The sign-in is not saved.");
+      },
+    };
+    windows.accounts.set("a", { account, proxy: { close: async () => {} } });
+    profile.control.setFaults([
+      { id: "no", at: "gateway POST /api/desktop/lifecycle", do: "status", status: 401 },
+    ]);
+
+    windows.host.application.quit();
+    await windows.answer("confirm");
+    await vi.waitFor(() => expect(windows.exit.phase).toBe("failed"), 5000);
+    expect(tools).toEqual([["taskkill", "/pid", String(child.pid), "/t", "/f"]]);
+    expect(child.signalCode).toBe("SIGKILL");
+    expect(windows.host.asked("showErrorBox")).toEqual([
+      { title: text("quit.manualRecovery"), text: text("quit.manualRecoveryDetail") },
+    ]);
+    isSaved = true;
+    windows.host.application.quit();
+    expect(await windows.untilGone()).toBe(0);
+    expect(windows.events).toContainEqual({
+      event: "quit_cleanup_finished",
+      detail: { rootExited: true, cleanupConfirmed: false },
+    });
+  });
+});

@@ -1,0 +1,125 @@
+import { beforeEach, describe, expect, it, vi } from "vitest";
+import { settle } from "../../hosts/memory/fake-clock.ts";
+import { ExitState } from "../core/exit-state.ts";
+import { OpenFlowAuthority } from "../core/open-flow-authority.ts";
+import { SilentTelemetry } from "../telemetry/silent-telemetry.ts";
+import type { GatewayConnection } from "./gateway-connection.ts";
+import { GatewayStart } from "./gateway-start.ts";
+import { type GatewayState, initialGatewayState } from "./gateway-state.ts";
+import { GATEWAY_PORT_FIRST } from "./launch-inputs.ts";
+import {
+  type GatewayStartAuthority,
+  GatewayStartCancelledError,
+  GatewayStartSupersededError,
+} from "./start-authority.ts";
+
+describe("GatewayStart", () => {
+  let openFlow: OpenFlowAuthority;
+  let restart: { activeGeneration: number | null };
+  let inputs: { gatewayPortCursor: number; hasExplicitGatewayPort(): boolean };
+  let start: GatewayStart;
+  let gatewayState: GatewayState;
+  let attempts: { resolve(state: GatewayState): void; reject(error: Error): void }[];
+  const startGateway = vi.fn<(authority: GatewayStartAuthority) => Promise<GatewayState>>();
+  const sendBootStatus = vi.fn();
+
+  beforeEach(() => {
+    vi.resetAllMocks();
+    openFlow = new OpenFlowAuthority(new ExitState(), { activeKey: "primary" });
+    restart = { activeGeneration: null };
+    inputs = { gatewayPortCursor: 18_800, hasExplicitGatewayPort: () => false };
+    gatewayState = initialGatewayState();
+    attempts = [];
+    startGateway.mockImplementation(
+      () => new Promise((resolve, reject) => void attempts.push({ resolve, reject })),
+    );
+    const connection: Partial<GatewayConnection> = { gatewayState, transitionGatewayConnection: () => {} };
+    start = new GatewayStart({
+      log: () => {},
+      openFlow,
+      boot: { sendBootStatus },
+      connection: connection as GatewayConnection,
+      inputs,
+      restart,
+      telemetry: new SilentTelemetry(),
+      startGateway,
+    });
+  });
+
+  it("runs one start for all who ask under the same authority", async () => {
+    const [first, second] = [start.ensureGatewayStarted(), start.ensureGatewayStarted()];
+    await settle();
+    attempts[0]?.resolve(gatewayState);
+    expect(await Promise.all([first, second])).toEqual([gatewayState, gatewayState]);
+    expect(startGateway).toHaveBeenCalledOnce();
+    expect(sendBootStatus).toHaveBeenCalledOnce();
+    expect(start.gatewayStartPromise).toBeNull();
+  });
+
+  it.each<[string, () => unknown]>([
+    ["a newer open request", () => openFlow.advance()],
+    [
+      "the end of the series that it belongs to",
+      () => {
+        restart.activeGeneration = null;
+      },
+    ],
+  ])("lets a start end that is out of date by %s, and begins a new one only then", async (_, supersede) => {
+    restart.activeGeneration = 7;
+    const first = start.ensureGatewayStarted();
+    await settle();
+    supersede();
+    const next = [start.ensureGatewayStarted(), start.ensureGatewayStarted()];
+    await settle();
+    expect(startGateway).toHaveBeenCalledOnce();
+    attempts[0]?.reject(new GatewayStartSupersededError());
+    await expect(first).rejects.toThrow(/superseded/);
+    await settle();
+    expect(startGateway).toHaveBeenCalledTimes(2);
+    attempts[1]?.resolve(gatewayState);
+    expect(await Promise.all(next)).toEqual([gatewayState, gatewayState]);
+  });
+
+  it("never begins a start that has become out of date while it waited", async () => {
+    const first = start.ensureGatewayStarted();
+    await settle();
+    openFlow.advance();
+    const second = start.ensureGatewayStarted();
+    openFlow.advance();
+    attempts[0]?.resolve(gatewayState);
+    await first;
+    await expect(second).rejects.toThrow(GatewayStartSupersededError);
+    expect(startGateway).toHaveBeenCalledOnce();
+  });
+
+  it("tries the next port only when one was lost, from the first port of the ring", async () => {
+    startGateway
+      .mockRejectedValueOnce(new Error("127.0.0.1:18791 is already in use"))
+      .mockRejectedValueOnce(new Error("no such profile"));
+    await expect(start.ensureGatewayStarted()).rejects.toThrow("no such profile");
+    expect(startGateway).toHaveBeenCalledTimes(2);
+    expect(inputs.gatewayPortCursor).toBe(GATEWAY_PORT_FIRST);
+
+    inputs.hasExplicitGatewayPort = () => true;
+    startGateway.mockRejectedValueOnce(new Error("127.0.0.1:9000 is already in use"));
+    await expect(start.ensureGatewayStarted()).rejects.toThrow("already in use");
+    expect(startGateway).toHaveBeenCalledTimes(3);
+  });
+
+  it("remembers a cancelled start for the operation that cancelled it, once", async () => {
+    expect(start.takeCancelledStart()).toBe(false);
+    startGateway.mockRejectedValueOnce(new GatewayStartCancelledError());
+    await expect(start.ensureGatewayStarted()).rejects.toThrow(/cancelled/);
+    expect([start.takeCancelledStart(), start.takeCancelledStart()]).toEqual([true, false]);
+
+    const failure = start.ensureGatewayStarted().catch(() => {});
+    await settle();
+    openFlow.advance();
+    expect(start.takeCancelledStart()).toBe(true);
+    attempts[0]?.reject(new Error("exited"));
+    await failure;
+    startGateway.mockRejectedValueOnce(new Error("no such profile"));
+    await start.ensureGatewayStarted().catch(() => {});
+    expect(start.takeCancelledStart()).toBe(false);
+  });
+});

@@ -1,0 +1,132 @@
+import type { BootStatus } from "../core/boot-status.ts";
+import type { DesktopLog } from "../core/desktop-log.ts";
+import type { OpenFlowAuthority } from "../core/open-flow-authority.ts";
+import type { GatewayConnection } from "./gateway-connection.ts";
+import { gatewayExitLooksLikePortInUse } from "./gateway-output.ts";
+import type { GatewayRestart } from "./gateway-restart.ts";
+import type { GatewayState } from "./gateway-state.ts";
+import type { GatewayTelemetry } from "./gateway-telemetry.ts";
+import { GATEWAY_PORT_FIRST, GATEWAY_PORT_LAST, type GatewayLaunchInputs } from "./launch-inputs.ts";
+import {
+  type GatewayStartAuthority,
+  GatewayStartCancelledError,
+  GatewayStartSupersededError,
+} from "./start-authority.ts";
+
+export interface GatewayStartDeps {
+  readonly log: DesktopLog;
+  readonly openFlow: OpenFlowAuthority;
+  readonly boot: Pick<BootStatus, "sendBootStatus">;
+  readonly connection: GatewayConnection;
+  readonly inputs: Pick<GatewayLaunchInputs, "hasExplicitGatewayPort" | "gatewayPortCursor">;
+  readonly restart: Pick<GatewayRestart, "activeGeneration">;
+  readonly telemetry: GatewayTelemetry;
+  startGateway(authority: GatewayStartAuthority): Promise<GatewayState>;
+}
+
+interface RunningStart {
+  readonly authority: GatewayStartAuthority;
+  readonly result: Promise<GatewayState>;
+}
+
+/**
+ * The one way to start a gateway. All who ask under the same authority share one start; a start that is out of date ends
+ * by itself, and the next one begins only then.
+ */
+export class GatewayStart {
+  readonly #deps: GatewayStartDeps;
+  #running: RunningStart | null = null;
+  #isCancelled = false;
+
+  constructor(deps: GatewayStartDeps) {
+    this.#deps = deps;
+  }
+
+  /** The running start, or null. One that is out of date is nothing to join. */
+  get gatewayStartPromise(): Promise<GatewayState> | null {
+    return this.#running?.authority.isCurrent() ? this.#running.result : null;
+  }
+
+  ensureGatewayStarted(): Promise<GatewayState> {
+    const previous = this.#running;
+    if (previous?.authority.isCurrent()) return previous.result;
+    this.#isCancelled = false;
+    this.#deps.boot.sendBootStatus("profile");
+    this.#deps.connection.transitionGatewayConnection({ status: "starting", error: null });
+    const authority = this.#takeAuthority();
+    const running = { authority, result: this.#run(authority, previous) };
+    this.#running = running;
+    const settle = (error?: unknown) => {
+      if (this.#running !== running) return;
+      this.#running = null;
+      const isCancelled =
+        error instanceof GatewayStartSupersededError || error instanceof GatewayStartCancelledError;
+      if (isCancelled) this.noteCancelledStart();
+    };
+    running.result.then(() => settle(), settle);
+    return running.result;
+  }
+
+  /** A start or a restart will not happen, because an operation needed the profile or the exit for itself. */
+  noteCancelledStart(): void {
+    this.#isCancelled = true;
+  }
+
+  /**
+   * Asked by an operation that has settled, successful or not: true when the gateway was on its way, was cancelled, and
+   * nobody has started it since. The operation then runs the open flow; nobody else would.
+   */
+  takeCancelledStart(): boolean {
+    const isOutOfDate = this.#running !== null && !this.#running.authority.isCurrent();
+    const isOwed =
+      (this.#isCancelled || isOutOfDate) && this.#deps.connection.gatewayState.status !== "ready";
+    this.#isCancelled = false;
+    return isOwed;
+  }
+
+  #takeAuthority(): GatewayStartAuthority {
+    const { openFlow, restart } = this.#deps;
+    const open = openFlow.take();
+    const generation = restart.activeGeneration;
+    return {
+      profileKey: open.profileKey,
+      isCurrent: () =>
+        openFlow.isCurrent(open) && (generation === null || restart.activeGeneration === generation),
+    };
+  }
+
+  async #run(authority: GatewayStartAuthority, previous: RunningStart | null): Promise<GatewayState> {
+    await previous?.result.catch(() => {});
+    if (!authority.isCurrent()) throw new GatewayStartSupersededError();
+    return this.startGatewayWithPortRecovery(authority);
+  }
+
+  /** Tries the ports of the ring one after another while each is lost to another process. */
+  async startGatewayWithPortRecovery(authority: GatewayStartAuthority): Promise<GatewayState> {
+    const { inputs, log, telemetry } = this.#deps;
+    const attempt = telemetry.createGatewayStartTelemetryAttempt();
+    telemetry.gatewayStartTelemetryAttempt = attempt;
+    const isFixed = inputs.hasExplicitGatewayPort();
+    // The lowest free port each time: the Control UI then keeps its origin, and with it what it has stored.
+    if (!isFixed) inputs.gatewayPortCursor = GATEWAY_PORT_FIRST;
+    const attempts = isFixed ? 1 : GATEWAY_PORT_LAST - GATEWAY_PORT_FIRST + 1;
+    try {
+      for (let number = 1; ; number += 1) {
+        try {
+          const state = await this.#deps.startGateway(authority);
+          telemetry.finishGatewayStartTelemetry(attempt);
+          return state;
+        } catch (error) {
+          const message = error instanceof Error ? error.message : String(error);
+          const isPortLost = !isFixed && gatewayExitLooksLikePortInUse(message);
+          if (isPortLost) log("gateway_port_retry", { attempt: number });
+          if (isPortLost && number < attempts) continue;
+          telemetry.finishGatewayStartTelemetry(attempt, error);
+          throw error;
+        }
+      }
+    } finally {
+      if (telemetry.gatewayStartTelemetryAttempt === attempt) telemetry.gatewayStartTelemetryAttempt = null;
+    }
+  }
+}

@@ -1,0 +1,321 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import { installCheckout } from "../../companions/gateway/install.ts";
+import { freePort, installTestRuntime, TestProfile } from "../../companions/gateway/testing.ts";
+import { BootStatus } from "../core/boot-status.ts";
+import { systemClock } from "../core/clock.ts";
+import type { LogDetail } from "../core/desktop-log-file.ts";
+import { ExitState } from "../core/exit-state.ts";
+import { OpenFlowAuthority } from "../core/open-flow-authority.ts";
+import { DesktopProfiles } from "../core/profile-paths.ts";
+import { StartupStages } from "../core/startup-stages.ts";
+import { DesktopWriterAdmission } from "../core/writer-admission.ts";
+import { normalizeDesktopCredential } from "../profile/desktop-credential.ts";
+import { GatewayRuntimes } from "../profile/gateway-runtime.ts";
+import { SilentTelemetry } from "../telemetry/silent-telemetry.ts";
+import { GatewaySupervision, type GatewaySupervisionDeps } from "./gateway-supervision.ts";
+import { isPortBindable } from "./launch-inputs.ts";
+import { GatewayStartCancelledError, GatewayStartSupersededError } from "./start-authority.ts";
+
+type TestRuntime = Awaited<ReturnType<typeof installTestRuntime>>;
+
+/** The supervision with the real gateway program below it, and the least of the other rooms around it. */
+class Application {
+  readonly profile: TestProfile;
+  readonly exit = new ExitState();
+  readonly writers = new DesktopWriterAdmission();
+  readonly openFlow: OpenFlowAuthority;
+  readonly events: { readonly event: string; readonly detail: LogDetail }[] = [];
+  readonly phases: string[] = [];
+  readonly errors: string[] = [];
+  readonly supervision: GatewaySupervision;
+  readonly restarted = vi.fn();
+  onLog: (event: string, detail: LogDetail) => void = () => {};
+
+  constructor(
+    { directory: resourcesDir, launcher }: TestRuntime,
+    overrides: Partial<GatewaySupervisionDeps>,
+    variables: NodeJS.ProcessEnv,
+  ) {
+    this.profile = new TestProfile(launcher);
+    const profiles = new DesktopProfiles({ userDataDir: this.profile.userData });
+    this.openFlow = new OpenFlowAuthority(this.exit, profiles);
+    const log = (event: string, detail: LogDetail = {}) => {
+      this.events.push({ event, detail });
+      this.onLog(event, detail);
+    };
+    const { PELLOWMARSH_DESKTOP_GATEWAY_PORT: _, ...inherited } = process.env;
+    const environment = { ...inherited, ...this.profile.control.environment, ...variables };
+    const isPackaged = variables.PELLOWMARSH_DESKTOP_REPO_ROOT === undefined;
+    const application = { isPackaged, platform: process.platform, appDir: resourcesDir, resourcesDir };
+    const boot = new BootStatus(
+      {
+        clock: systemClock,
+        startupLog: log,
+        text: (key) => key,
+        send: (event, data) => {
+          if (event === "onBootError" && "message" in data) this.errors.push(data.message);
+          return true;
+        },
+        phaseChanged: (phase) => this.phases.push(phase),
+      },
+      Date.now(),
+    );
+    const credential = normalizeDesktopCredential({ provider: "openrouter", apiKeyEnv: "TEST_KEY" });
+    this.supervision = new GatewaySupervision({
+      platform: process.platform,
+      environment,
+      applicationVersion: "1.2.3",
+      desktopProcessStartedAt: Date.now(),
+      desktopRendererDistPath: join(resourcesDir, "control-ui"),
+      clock: systemClock,
+      log,
+      startupLog: log,
+      stages: new StartupStages(systemClock, log),
+      exit: this.exit,
+      writers: this.writers,
+      openFlow: this.openFlow,
+      boot,
+      profiles,
+      fileManager: { openPath: async () => "", revealPath: () => {} },
+      runtimes: new GatewayRuntimes({ application, environment, homeDir: homedir() }),
+      telemetry: new SilentTelemetry(),
+      secrets: { decryptApiKey: () => "sk-provider", decryptSearchApiKey: () => "" },
+      onboarding: {
+        freshOnboardingProfileKey: null,
+        onboardingPromptProfileKey: null,
+        forceOnboardingOnNextStartup: false,
+      },
+      sendGatewayConnection: () => false,
+      requestGateway: async () => new Response(null, { status: 503 }),
+      clearPreviewLeases: () => {},
+      assertSupportedMacInstallLocation: () => {},
+      prepareDesktopStartupConnection: async () => credential,
+      loadDesktopCredential: async () => credential,
+      runOnboarding: async () => null,
+      waitForAbandonedSave: async () => {},
+      startBrowserServer: async () => {
+        throw new Error("No browser server here.");
+      },
+      startModelProxy: async () => ({ PELLOWMARSH_DESKTOP_ACCOUNT_URL: "http://127.0.0.1:1" }),
+      desktopControlUiBasePath: () => "/control",
+      currentBootResumeAuthority: () => null,
+      bootResumeAuthorityIsCurrent: () => false,
+      loadDesktopRendererIntoCurrentWindow: async () => {},
+      gatewayRestarted: this.restarted,
+      ...overrides,
+    });
+  }
+
+  /** What every new request to open the application does first. */
+  requestOpen(): void {
+    this.supervision.restart.cancelGatewayUnexpectedExitRestart("desktop open flow invalidated");
+    this.openFlow.advance();
+  }
+
+  count(event: string): number {
+    return this.events.filter((entry) => entry.event === event).length;
+  }
+
+  async close(): Promise<void> {
+    this.profile.control.setFaults([]);
+    await this.supervision.stop.stopAndJoinAllLifecycleOwnedGateways();
+    await this.profile.remove();
+  }
+}
+
+describe("the gateway's supervision, with the real program", () => {
+  let runtime: TestRuntime;
+  let application: Application;
+  let supervision: GatewaySupervision;
+
+  beforeAll(async () => {
+    runtime = await installTestRuntime();
+  });
+  afterAll(() => runtime.remove());
+  function open(overrides: Partial<GatewaySupervisionDeps> = {}, variables: NodeJS.ProcessEnv = {}): void {
+    application = new Application(runtime, overrides, variables);
+    supervision = application.supervision;
+  }
+  afterEach(() => application.close());
+
+  it("publishes a gateway that it has proven, and gives the keys to nobody else", async () => {
+    open();
+    const [state, joined] = await Promise.all([
+      supervision.start.ensureGatewayStarted(),
+      supervision.start.ensureGatewayStarted(),
+    ]);
+    expect(joined).toBe(state);
+    const { wsUrl, authToken } = supervision.connection.desktopGatewayConnectionSnapshot();
+    expect(wsUrl).toBe(`ws://127.0.0.1:${state.port}/ws`);
+    const status = await fetch(`${state.url}/api/system/status`, {
+      headers: { authorization: `Bearer ${authToken}` },
+    });
+    expect(status.status).toBe(200);
+
+    const { keys } = await application.profile.control.until("started");
+    expect(keys).toMatchObject([{ name: "TEST_KEY" }]);
+    const [scope] = supervision.cleanup.gatewayProcessCleanupContexts.values();
+    expect(scope?.env).not.toHaveProperty("TEST_KEY");
+    expect(application.phases.slice(-3)).toEqual(["gateway-start", "gateway-health", "control"]);
+  });
+
+  it("leaves a port that was stolen after the search, and asks the thief nothing", async () => {
+    open();
+    const asked: string[] = [];
+    const thief = createServer((request, response) => {
+      asked.push(`${request.method} ${request.url}`);
+      response.end('{"core_ready":true}');
+    });
+    let stolen = 0;
+    application.onLog = (event, { port }) => {
+      if (event !== "gateway_spawn_requested" || stolen) return;
+      stolen = Number(port);
+      thief.listen(stolen, "127.0.0.1");
+    };
+    try {
+      const { port, status } = await supervision.start.ensureGatewayStarted();
+      expect(status).toBe("ready");
+      expect(port).not.toBe(stolen);
+      expect(application.count("gateway_port_retry")).toBeGreaterThan(0);
+      expect(asked).toEqual([]);
+      expect(application.errors).toEqual([]);
+    } finally {
+      thief.close();
+    }
+  });
+
+  it("discards a child that fails the last proof, and publishes the next one", async () => {
+    open();
+    const identity = { id: "wrong", at: "gateway POST /api/desktop/identity", do: "wrong" } as const;
+    application.profile.control.setFaults([{ ...identity, skip: 1, times: 1 }]);
+    expect((await supervision.start.ensureGatewayStarted()).status).toBe("ready");
+    expect(application.count("gateway_ownership_not_verified")).toBe(1);
+    expect(application.count("gateway_process_started")).toBe(2);
+    expect(supervision.stop.liveLifecycleOwnedGatewayProcesses()).toEqual([supervision.children.current]);
+  });
+
+  it("spawns nothing while an operation has the profile for itself, which then has to bring it back", async () => {
+    open();
+    const token = application.writers.close("quit");
+    await expect(supervision.start.ensureGatewayStarted()).rejects.toThrow(GatewayStartCancelledError);
+    expect(application.count("gateway_spawn_requested")).toBe(0);
+    application.writers.reopen(token);
+    expect(supervision.start.takeCancelledStart()).toBe(true);
+  });
+
+  it("ends a start whose child was stopped, and starts anew at once", async () => {
+    open();
+    application.profile.control.setFaults([{ id: "slow", at: "gateway ready", do: "hang", times: 1 }]);
+    const first = supervision.start.ensureGatewayStarted();
+    const failure = first.catch((error: unknown) => error);
+    await application.profile.control.until("fault");
+    await supervision.stop.stopOwnedGatewayAndWait();
+    application.requestOpen();
+    expect((await supervision.start.ensureGatewayStarted()).status).toBe("ready");
+    expect(await failure).toBeInstanceOf(GatewayStartSupersededError);
+    expect(application.count("gateway_port_retry")).toBe(0);
+    expect(application.errors).toEqual([]);
+  });
+
+  it("brings a killed gateway back, and reports that it is ready again", async () => {
+    open();
+    await supervision.start.ensureGatewayStarted();
+    const killed = supervision.children.current;
+    killed?.kill("SIGKILL");
+    await vi.waitFor(() => expect(application.restarted).toHaveBeenCalledOnce(), 5000);
+    expect(supervision.connection.gatewayState.status).toBe("ready");
+    expect(supervision.children.current).not.toBe(killed);
+    expect(application.count("gateway_unexpected_exit_restart_scheduled")).toBe(1);
+  });
+
+  it("gives a request made during a restart a gateway of its own, with the same child", async () => {
+    open();
+    await supervision.start.ensureGatewayStarted();
+    application.profile.control.setFaults([{ id: "slow", at: "gateway ready", do: "delay", ms: 1000 }]);
+    supervision.children.current?.kill("SIGKILL");
+    await vi.waitFor(() => expect(application.count("gateway_process_started")).toBe(2), 5000);
+    application.requestOpen();
+    expect(supervision.start.gatewayStartPromise).toBeNull();
+    expect((await supervision.start.ensureGatewayStarted()).status).toBe("ready");
+    expect(application.count("gateway_process_started")).toBe(2);
+    expect(application.restarted).not.toHaveBeenCalled();
+  });
+
+  it("tells the user when another runtime has the profile", async () => {
+    open();
+    const port = await freePort();
+    application.profile.serve(port);
+    await application.profile.control.until("started");
+    await expect(supervision.start.ensureGatewayStarted()).rejects.toThrow(
+      /^gateway exited code=1 signal=null\n\nAnother Pellowmarsh runtime is still using this profile\./,
+    );
+    expect(application.errors).toHaveLength(1);
+  });
+
+  it("starts without a model service when the set-up cannot open, and has the user invited later", async () => {
+    const onboarding = {
+      freshOnboardingProfileKey: "primary",
+      onboardingPromptProfileKey: "primary",
+      forceOnboardingOnNextStartup: false,
+    };
+    open({
+      onboarding,
+      prepareDesktopStartupConnection: async () => null,
+      loadDesktopCredential: async () => null,
+      runOnboarding: async () => {
+        expect(onboarding.onboardingPromptProfileKey).toBeNull();
+        throw new Error("The window could not be opened.");
+      },
+    });
+    await supervision.start.ensureGatewayStarted();
+    expect(await application.profile.control.until("started")).toMatchObject({ keys: [] });
+    expect(onboarding).toMatchObject({
+      freshOnboardingProfileKey: null,
+      onboardingPromptProfileKey: "primary",
+    });
+  });
+
+  it("ends a start from a checkout with everything that the runner started", async () => {
+    const checkout = await installCheckout(join(runtime.directory, "development"), runtime);
+    const PATH = `${checkout.runnerDirectory}:${process.env.PATH}`;
+    open({}, { PATH, PELLOWMARSH_DESKTOP_REPO_ROOT: checkout.root });
+    const { port } = await supervision.start.ensureGatewayStarted();
+    const { pid } = await application.profile.control.until("started");
+    expect(pid).not.toBe(supervision.children.current?.pid);
+    await supervision.stop.stopOwnedGatewayAndWait();
+    expect(await isPortBindable(port)).toBe(true);
+  });
+
+  it("adopts the gateway that the operator names, or says that it is not ready", async () => {
+    let isReady = true;
+    const external = createServer((request, response) => {
+      const path = request.url ?? "";
+      response.statusCode = path === "/readyz/core" ? 404 : 200;
+      response.end(JSON.stringify({ ready: isReady }));
+    });
+    external.listen(0, "127.0.0.1");
+    await once(external, "listening");
+    const address = external.address();
+    const url = `http://127.0.0.1:${typeof address === "object" ? address?.port : ""}`;
+    open({}, { PELLOWMARSH_DESKTOP_GATEWAY_URL: `${url}/` });
+    try {
+      expect(await supervision.start.ensureGatewayStarted()).toMatchObject({ url, owned: false });
+      const snapshot = supervision.connection.desktopGatewayConnectionSnapshot();
+      expect(snapshot).toMatchObject({ status: "ready", authToken: null });
+      expect(snapshot).not.toHaveProperty("controlUiBasePath");
+
+      isReady = false;
+      await expect(supervision.start.ensureGatewayStarted()).rejects.toThrow(
+        `Configured gateway is not healthy: ${url}`,
+      );
+      expect(supervision.connection.gatewayState.error).toBe(`Configured gateway is not ready: ${url}`);
+      expect(supervision.children.current).toBeNull();
+    } finally {
+      external.close();
+    }
+  });
+});

@@ -1,0 +1,158 @@
+import type { BootStatus } from "../core/boot-status.ts";
+import type { Clock } from "../core/clock.ts";
+import type { DesktopLog } from "../core/desktop-log.ts";
+import type { ExitState } from "../core/exit-state.ts";
+import type { OpenFlowAuthority } from "../core/open-flow-authority.ts";
+import type { DesktopProfiles } from "../core/profile-paths.ts";
+import type { StartupStages } from "../core/startup-stages.ts";
+import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
+import type { GatewayRuntimes } from "../profile/gateway-runtime.ts";
+import { GatewayChildren } from "./gateway-children.ts";
+import { GatewayConnection, type GatewayConnectionDeps } from "./gateway-connection.ts";
+import { GatewayProbes } from "./gateway-probes.ts";
+import { GatewayReadinessGate } from "./gateway-readiness.ts";
+import { GatewayRestart } from "./gateway-restart.ts";
+import { GatewaySpawn, type GatewaySpawnDeps } from "./gateway-spawn.ts";
+import { GatewayStart } from "./gateway-start.ts";
+import { GatewayStop } from "./gateway-stop.ts";
+import type { GatewayTelemetry } from "./gateway-telemetry.ts";
+import { LateReadiness, type LateReadinessDeps } from "./late-readiness.ts";
+import { GatewayLaunchInputs } from "./launch-inputs.ts";
+import { OrphanGatewayRecovery } from "./orphan-recovery.ts";
+import { type CleanupHost, GatewayProcessCleanup } from "./process-tree-cleanup.ts";
+import type { StartProcess } from "./windows-process-tree.ts";
+
+/** What the supervision asks of the other rooms. */
+export interface GatewayNeighbours
+  extends Pick<GatewayConnectionDeps, "sendGatewayConnection" | "requestGateway" | "clearPreviewLeases">,
+    Pick<
+      GatewaySpawnDeps,
+      | "secrets"
+      | "onboarding"
+      | "assertSupportedMacInstallLocation"
+      | "prepareDesktopStartupConnection"
+      | "loadDesktopCredential"
+      | "runOnboarding"
+      | "waitForAbandonedSave"
+      | "startBrowserServer"
+      | "startModelProxy"
+      | "desktopControlUiBasePath"
+    >,
+    Pick<
+      LateReadinessDeps,
+      "currentBootResumeAuthority" | "bootResumeAuthorityIsCurrent" | "loadDesktopRendererIntoCurrentWindow"
+    > {
+  /**
+   * A restart has brought the gateway back, and nobody has asked to open the application meanwhile: unless an open flow
+   * runs, the boot status is "ready" again.
+   */
+  gatewayRestarted(): void;
+}
+
+export interface GatewaySupervisionDeps extends GatewayNeighbours {
+  readonly platform: NodeJS.Platform;
+  readonly environment: Readonly<NodeJS.ProcessEnv>;
+  readonly applicationVersion: string;
+  readonly desktopProcessStartedAt: number;
+  readonly desktopRendererDistPath: string;
+  readonly clock: Clock;
+  readonly log: DesktopLog;
+  readonly startupLog: DesktopLog;
+  readonly stages: StartupStages;
+  readonly exit: ExitState;
+  readonly writers: DesktopWriterAdmission;
+  readonly openFlow: OpenFlowAuthority;
+  readonly boot: BootStatus;
+  readonly profiles: DesktopProfiles;
+  readonly fileManager: GatewayConnectionDeps["fileManager"];
+  readonly runtimes: GatewayRuntimes;
+  readonly telemetry: GatewayTelemetry;
+  /** Starts the system's own tools on Windows, and the clean-up helper elsewhere. */
+  readonly spawnProcess?: StartProcess;
+  readonly cleanupHost?: CleanupHost;
+}
+
+/** The local gateway from its launch to its exit. Makes the parts of the supervision and closes the circles between them. */
+export class GatewaySupervision {
+  readonly children = new GatewayChildren();
+  readonly inputs: GatewayLaunchInputs;
+  readonly cleanup: GatewayProcessCleanup;
+  readonly orphans: OrphanGatewayRecovery;
+  readonly probes: GatewayProbes;
+  readonly connection: GatewayConnection;
+  readonly restart: GatewayRestart;
+  readonly stop: GatewayStop;
+  readonly readiness: GatewayReadinessGate;
+  readonly lateReadiness: LateReadiness;
+  readonly start: GatewayStart;
+
+  constructor(deps: GatewaySupervisionDeps) {
+    const { children } = this;
+    const inputs = new GatewayLaunchInputs(deps);
+    const cleanup = new GatewayProcessCleanup({
+      ...deps,
+      ...(deps.cleanupHost ? { host: deps.cleanupHost } : {}),
+    });
+    const orphans = new OrphanGatewayRecovery({ ...deps, launchInputs: inputs });
+    const probes = new GatewayProbes(deps);
+    const joinGatewayProcessRetirements = () => cleanup.joinGatewayProcessRetirements();
+    const markGatewayProcessReady: GatewaySpawnDeps["markGatewayProcessReady"] = (child) =>
+      restart.markGatewayProcessReady(child);
+    const cancelGatewayUnexpectedExitRestart = (reason: string, mustComeBack?: boolean) =>
+      restart.cancelGatewayUnexpectedExitRestart(reason, mustComeBack);
+    const publishTerminalGatewayExitError = (message: string) => {
+      Object.assign(connection.gatewayState, { status: "error", error: message });
+      deps.boot.sendBootError(message);
+      connection.publishGatewayConnection();
+    };
+
+    const connection = new GatewayConnection({ ...deps, children, cancelGatewayUnexpectedExitRestart });
+    const restart: GatewayRestart = new GatewayRestart({
+      ...deps,
+      connection,
+      publishTerminalGatewayExitError,
+      ensureGatewayStarted: () => start.ensureGatewayStarted(),
+      gatewayStartCancelled: () => start.noteCancelledStart(),
+    });
+    const stop = new GatewayStop({
+      ...deps,
+      children,
+      connection,
+      cancelGatewayUnexpectedExitRestart,
+      joinGatewayProcessRetirements,
+      desktopMonitoredFetch: (url, init) => probes.desktopMonitoredFetch(url, init),
+      dropLateReadiness: () => lateReadiness.dropLateReadiness(),
+    });
+    const parts = { ...deps, children, connection, probes, stop, restart, inputs, cleanup };
+    const readiness = new GatewayReadinessGate({ ...parts, markGatewayProcessReady });
+    const lateReadiness = new LateReadiness({ ...parts, readiness });
+    const handlers = {
+      ...parts,
+      publishTerminalGatewayExitError,
+      hasExplicitGatewayPort: () => inputs.hasExplicitGatewayPort(),
+    };
+    const spawn = new GatewaySpawn({
+      ...parts,
+      readiness,
+      launch: { ...parts, handlers },
+      markGatewayProcessReady,
+      joinGatewayProcessRetirements,
+      recoverVerifiedOrphanGatewayBeforeSpawn: () => orphans.recoverVerifiedOrphanGatewayBeforeSpawn(),
+    });
+    const start: GatewayStart = new GatewayStart({
+      ...parts,
+      startGateway: (authority) => spawn.startGateway(authority),
+    });
+
+    this.inputs = inputs;
+    this.cleanup = cleanup;
+    this.orphans = orphans;
+    this.probes = probes;
+    this.connection = connection;
+    this.restart = restart;
+    this.stop = stop;
+    this.readiness = readiness;
+    this.lateReadiness = lateReadiness;
+    this.start = start;
+  }
+}

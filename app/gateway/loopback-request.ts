@@ -1,0 +1,49 @@
+import { once } from "node:events";
+import { type IncomingMessage, request } from "node:http";
+
+const REPLY_MAX_BYTES = 65_536;
+
+/**
+ * One POST to a port of this machine. It takes a connection of its own, so the answer comes from whoever listens there
+ * now, follows no redirect, and ends with its body inside the time.
+ */
+export async function postToLoopback(
+  port: number,
+  path: string,
+  document: object,
+  timeoutMs: number,
+  wantsBody: (status: number) => boolean,
+): Promise<{ readonly status: number; readonly text: string }> {
+  const body = Buffer.from(JSON.stringify(document), "utf8");
+  const signal = AbortSignal.timeout(Math.max(1, Math.floor(timeoutMs)));
+  const exchange = request({
+    host: "127.0.0.1",
+    port,
+    path,
+    method: "POST",
+    agent: false,
+    headers: { "Content-Type": "application/json", "Content-Length": body.length },
+    signal,
+  });
+  // An abort after the answer's head raises the error again, where nobody waits for it any more.
+  exchange.on("error", () => {});
+  try {
+    exchange.end(body);
+    const [response] = (await once(exchange, "response")) as [IncomingMessage];
+    const status = response.statusCode ?? 0;
+    const chunks: Buffer[] = [];
+    if (wantsBody(status)) {
+      let size = 0;
+      for await (const chunk of response as AsyncIterable<Buffer>) {
+        size += chunk.length;
+        if (size > REPLY_MAX_BYTES) throw new Error("The reply is too large.");
+        chunks.push(chunk);
+      }
+    }
+    return { status, text: Buffer.concat(chunks).toString("utf8") };
+  } catch (error) {
+    throw signal.aborted ? signal.reason : error;
+  } finally {
+    exchange.destroy();
+  }
+}

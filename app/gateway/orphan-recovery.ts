@@ -1,0 +1,99 @@
+import { type Clock, systemClock } from "../core/clock.ts";
+import type { DesktopLog } from "../core/desktop-log.ts";
+import type { DesktopProfilePaths, DesktopProfiles } from "../core/profile-paths.ts";
+import type { StartupStages } from "../core/startup-stages.ts";
+import {
+  type DesktopGatewayOwnershipRecord,
+  desktopProfileFingerprint,
+  loadDesktopGatewayOwnershipRecord,
+  requestVerifiedDesktopGatewayShutdown,
+  waitForDesktopGatewayOwnershipRelease,
+} from "./desktop-gateway-ownership.ts";
+import { DesktopGatewayOwnershipVerificationCoordinator } from "./desktop-gateway-ownership-verification.ts";
+import type { GatewayLaunchInputs } from "./launch-inputs.ts";
+
+/** As long as the gateway's own drain can take. */
+const VERIFIED_ORPHAN_GATEWAY_RELEASE_TIMEOUT_MS = 80_000;
+
+export function verifiedOrphanGatewayError(detail: string): Error {
+  return new Error(
+    `PELLOWMARSH_PROFILE_IN_USE: ${detail} The existing Gateway was left by an earlier Desktop process. ` +
+      "Do not delete profile lock files; quit that Gateway and try again.",
+  );
+}
+
+export interface OrphanGatewayRecoveryDeps {
+  readonly log: DesktopLog;
+  readonly stages: Pick<StartupStages, "observe">;
+  readonly profiles: Pick<DesktopProfiles, "active">;
+  readonly launchInputs: Pick<GatewayLaunchInputs, "desktopGatewayOwnershipDir">;
+  readonly clock?: Clock;
+}
+
+/**
+ * Stops a gateway that an earlier run of the application left behind, so that the profile is free again. It asks only an
+ * instance that proves itself; whatever cannot be proven is left alone: no signal, no deleted record.
+ */
+export class OrphanGatewayRecovery {
+  readonly #deps: OrphanGatewayRecoveryDeps;
+  readonly #verification: DesktopGatewayOwnershipVerificationCoordinator;
+
+  constructor(deps: OrphanGatewayRecoveryDeps) {
+    this.#deps = deps;
+    this.#verification = new DesktopGatewayOwnershipVerificationCoordinator({
+      clock: deps.clock ?? systemClock,
+      onPidRecycled: ({ pid, port }) => deps.log("gateway_ownership_pid_recycled", { pid, port }),
+      onVerificationFailed: ({ pid, port }, diagnostic, exitReason) =>
+        deps.log("gateway_ownership_not_verified", {
+          phase: "orphan",
+          pid,
+          port,
+          exitReason,
+          ...diagnostic,
+        }),
+    });
+  }
+
+  /** Completes when nothing holds the profile, or nobody who can be proven; fails when a proven orphan did not stop. */
+  async recoverVerifiedOrphanGatewayBeforeSpawn(
+    profile: DesktopProfilePaths = this.#deps.profiles.active,
+  ): Promise<void> {
+    this.#deps.stages.observe("orphan-owner", { profileKind: profile.kind });
+    const ownershipDir = this.#deps.launchInputs.desktopGatewayOwnershipDir(profile);
+    const { status, record } = await loadDesktopGatewayOwnershipRecord(ownershipDir);
+    if (status === "invalid") this.#deps.log("gateway_ownership_record_untrusted");
+    if (!record) return;
+    await this.#verification.runRecovery(ownershipDir, record, (current) =>
+      this.#recover(profile, ownershipDir, current),
+    );
+  }
+
+  async #recover(
+    profile: DesktopProfilePaths,
+    ownershipDir: string,
+    record: DesktopGatewayOwnershipRecord,
+  ): Promise<void> {
+    const { log } = this.#deps;
+    const { pid, port, version } = record;
+    if (record.profile_fingerprint !== desktopProfileFingerprint(profile.home)) {
+      log("gateway_ownership_profile_mismatch", { pid, port });
+      return;
+    }
+    if (!(await this.#verification.verifyWhenReady(ownershipDir, record))) return;
+    log("gateway_orphan_verified", { pid, port, version });
+    if (!(await requestVerifiedDesktopGatewayShutdown(record))) {
+      // It may have finished its own shutdown since the challenge.
+      if ((await loadDesktopGatewayOwnershipRecord(ownershipDir)).status === "missing") return;
+      throw verifiedOrphanGatewayError("The verified Gateway rejected the shutdown request.");
+    }
+    const released = await waitForDesktopGatewayOwnershipRelease(
+      ownershipDir,
+      record,
+      VERIFIED_ORPHAN_GATEWAY_RELEASE_TIMEOUT_MS,
+      undefined,
+      this.#deps.clock,
+    );
+    log("gateway_orphan_shutdown_complete", { pid, port, released });
+    if (!released) throw verifiedOrphanGatewayError("The verified Gateway did not finish shutting down.");
+  }
+}

@@ -1,0 +1,81 @@
+import type { Clock } from "../core/clock.ts";
+import type { DesktopLog } from "../core/desktop-log.ts";
+import type { DesktopExitPhase, ExitState } from "../core/exit-state.ts";
+import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
+import type { Application } from "../platform/application.ts";
+import type { Dialogs } from "../platform/dialogs.ts";
+import type { AppWindow } from "../platform/windows.ts";
+import type { GatewayRestart } from "./gateway-restart.ts";
+import type { GatewayStart } from "./gateway-start.ts";
+import type { GatewaySupervision } from "./gateway-supervision.ts";
+import type { LateReadiness } from "./late-readiness.ts";
+import type { QuitActivityState } from "./quit-budget.ts";
+import type { DesktopQuitDialog, DesktopQuitDialogDecision } from "./quit-dialog.ts";
+import type { StartProcess } from "./windows-process-tree.ts";
+
+export interface QuitAccount {
+  readonly account: { close(): Promise<unknown> };
+  readonly proxy: { close(): Promise<unknown> };
+}
+
+/** What a quit needs of the application: everybody who has something to finish, and who shows how far it has come. */
+export interface DesktopQuitDeps {
+  readonly application: Pick<Application, "platform" | "quit" | "exitNow">;
+  readonly dialogs: Pick<Dialogs, "showErrorBox">;
+  readonly clock: Clock;
+  readonly log: DesktopLog;
+  readonly exit: ExitState;
+  readonly writers: DesktopWriterAdmission;
+  /** Looks up a text in the current language. */
+  text(key: string): string;
+  openOrResumeDesktopApp(): Promise<unknown>;
+
+  readonly gateway: Pick<GatewaySupervision, "children" | "cleanup" | "connection" | "stop"> & {
+    readonly lateReadiness: Pick<LateReadiness, "dropLateReadiness">;
+    readonly restart: Pick<GatewayRestart, "cancelGatewayUnexpectedExitRestart">;
+    readonly start: Pick<GatewayStart, "takeCancelledStart">;
+  };
+  /** Starts the system's own tools on Windows. */
+  readonly spawnProcess?: StartProcess;
+
+  readonly dialog: Pick<DesktopQuitDialog, "showDesktopQuitConfirmation">;
+  readonly windows: {
+    currentMainWindow(): AppWindow | null;
+    currentOnboardingWindow(): AppWindow | null;
+  };
+  readonly mainWindowClose: {
+    hideMainWindow(window: AppWindow): void;
+    promptForMainWindowClose(
+      window: AppWindow,
+      activity: QuitActivityState,
+      tabCount: number,
+    ): Promise<DesktopQuitDialogDecision>;
+  };
+  readonly tray: { rebuildWindowsTrayMenu(): void; destroyWindowsTray(): void };
+  /** The phase that comes back when Windows does not end the session after all. */
+  readonly sessionEnd: { windowsSessionEndPreviousPhase: DesktopExitPhase | null };
+  readonly preferences: { save(patch: unknown): Promise<unknown> };
+
+  readonly previewLeases: {
+    clear(): void;
+    shutdown(options: { readonly signal: AbortSignal }): Promise<unknown>;
+  };
+  readonly surfaces: {
+    readonly hasBrowserTabs: boolean;
+    /** Closes the tabs that were open when it asked, and only when nothing about them changed meanwhile. */
+    closeBrowserTabs(options: {
+      readonly confirm: (tabs: { readonly tabCount: number }) => Promise<boolean>;
+    }): Promise<boolean>;
+    destroyAll(): Promise<unknown>;
+  };
+  readonly browserServer: { close(): Promise<unknown> };
+  readonly accounts: { readonly entries: ReadonlyMap<string, QuitAccount> };
+  readonly updates: {
+    /** The installer owns the exit from now on. */
+    readonly updateInstallHandoffReady: boolean;
+    quitRequestedDuringUpdateDrain: boolean;
+    stopScheduler(): void;
+  };
+  readonly recovery: { readonly recoveryOperationBusy: boolean; readonly desktopCleanupBusy?: boolean };
+  readonly telemetry: { finishSession(): void };
+}

@@ -1,0 +1,127 @@
+import { QUIT_DIALOG_RESPOND } from "../bridge/operations.ts";
+import type { DesktopLog } from "../core/desktop-log.ts";
+import type { DesktopLocaleId } from "../core/locale.ts";
+import type { Bridge } from "../platform/bridge.ts";
+import type { Bounds, Size } from "../platform/events.ts";
+import type { Theme } from "../platform/theme.ts";
+import type { AppWindow, Windows } from "../platform/windows.ts";
+import { asJsonObject } from "./ownership-record.ts";
+import {
+  buildDesktopQuitDialogHtml,
+  type DesktopQuitDialogCopy,
+  type DesktopQuitDialogPalette,
+  type DesktopQuitDialogResponse,
+  parseDesktopQuitDialogResponse,
+} from "./quit-dialog-document.ts";
+
+export interface DesktopQuitDialogDecision {
+  readonly response: DesktopQuitDialogResponse;
+  readonly remember: boolean;
+}
+
+export interface DesktopQuitDialogOptions extends Omit<DesktopQuitDialogCopy, "lang"> {
+  readonly parent?: AppWindow | null;
+}
+
+export interface DesktopQuitDialogDeps {
+  readonly platform: NodeJS.Platform;
+  readonly windows: Pick<Windows, "createWindow">;
+  readonly bridge: Pick<Bridge, "hear">;
+  readonly theme: Pick<Theme, "workAreaFor">;
+  readonly locale: { readonly current: DesktopLocaleId };
+  readonly log: DesktopLog;
+  /** The colours that the Control UI last chose. */
+  palette(): DesktopQuitDialogPalette;
+}
+
+const CANCEL: DesktopQuitDialogDecision = { response: "cancel", remember: false };
+
+function dialogSize({ background, detail }: DesktopQuitDialogOptions): Size {
+  const hasBackground = background !== undefined;
+  const lines = (hasBackground ? 1 : 0) + (detail ? 1 : 0);
+  return { width: hasBackground ? 520 : 480, height: 224 + 32 * lines };
+}
+
+/** Centred over the parent, and whole on the screen also when the parent is not. */
+export function placeOverParent(parent: Bounds, size: Size, workArea: Bounds): Bounds {
+  const along = (start: number, length: number, own: number, areaStart: number, areaLength: number) => {
+    const centred = Math.round(start + (length - own) / 2);
+    return Math.max(areaStart, Math.min(centred, areaStart + areaLength - own));
+  };
+  return {
+    x: along(parent.x, parent.width, size.width, workArea.x, workArea.width),
+    y: along(parent.y, parent.height, size.height, workArea.y, workArea.height),
+    ...size,
+  };
+}
+
+/** Asks one question in a small window in the application's own theme and language. Whatever goes wrong is a "cancel". */
+export class DesktopQuitDialog {
+  readonly #deps: DesktopQuitDialogDeps;
+
+  constructor(deps: DesktopQuitDialogDeps) {
+    this.#deps = deps;
+  }
+
+  showDesktopQuitConfirmation(options: DesktopQuitDialogOptions): Promise<DesktopQuitDialogDecision> {
+    const { bridge, locale, log, palette, windows } = this.#deps;
+    const parent = options.parent && !options.parent.isDestroyed ? options.parent : null;
+    const size = dialogSize(options);
+    const window = windows.createWindow({
+      size,
+      sizesContent: true,
+      title: options.title,
+      ...(parent ? { parent, modal: true } : {}),
+      card: true,
+      fixedSize: true,
+      page: { script: "bridge", devTools: false, dialogs: "off", spellCheck: false },
+    });
+    return new Promise((resolve) => {
+      let isSettled = false;
+      const settle = (decision: DesktopQuitDialogDecision) => {
+        if (isSettled) return;
+        isSettled = true;
+        stopHearing();
+        if (!window.isDestroyed) window.close();
+        resolve(decision);
+      };
+      const stopHearing = bridge.hear(QUIT_DIALOG_RESPOND, (sender, value) => {
+        if (sender.page.id !== window.page.id) return;
+        const response = parseDesktopQuitDialogResponse(value);
+        if (!response || (response === "background" && options.background === undefined)) return;
+        const remember = options.remember !== undefined && asJsonObject(value)?.remember === true;
+        settle({ response, remember });
+      });
+      window.closed.listen(() => settle(CANCEL));
+      // A dead page could never answer, and every later quit would wait for it.
+      window.page.rendererGone.listen(() => settle(CANCEL));
+      window.page.willNavigate.listen((request) => request.refuse());
+      window.readyToShow.listen(() => {
+        if (!isSettled && !window.isDestroyed) this.#present(window, parent, size);
+      });
+      const html = buildDesktopQuitDialogHtml({ ...options, lang: locale.current }, palette());
+      window.page.load(`data:text/html;charset=utf-8,${encodeURIComponent(html)}`).catch((error: Error) => {
+        if (isSettled) return;
+        log("quit_confirmation_window_failed", { error: error.message });
+        settle(CANCEL);
+      });
+    });
+  }
+
+  #present(window: AppWindow, parent: AppWindow | null, size: Size): void {
+    const place = () => {
+      if (!parent || parent.isDestroyed) return window.center();
+      const { bounds } = parent;
+      window.bounds = placeOverParent(bounds, size, this.#deps.theme.workAreaFor(bounds));
+    };
+    place();
+    window.show();
+    const { width, height } = window.contentSize;
+    if (this.#deps.platform === "darwin" && (width !== size.width || height !== size.height)) {
+      // Attaching a window to its parent can take a title bar's height from it.
+      window.contentSize = size;
+      place();
+    }
+    window.focus();
+  }
+}

@@ -1,0 +1,255 @@
+import type { ChildProcess } from "node:child_process";
+import type { DesktopExitPhase } from "../core/exit-state.ts";
+import type { CloseToken } from "../core/writer-admission.ts";
+import type { Refusable } from "../platform/events.ts";
+import type { AppWindow } from "../platform/windows.ts";
+import {
+  loadLaunchedGatewayRecord,
+  readVerifiedDesktopGatewayActivity,
+} from "./desktop-gateway-ownership.ts";
+import { hasGatewayProcessExited } from "./gateway-children.ts";
+import { DesktopQuitConfirmation, type QuitActivityState } from "./quit-budget.ts";
+import type { DesktopQuitDeps } from "./quit-deps.ts";
+import type { DesktopQuitDialogDecision } from "./quit-dialog.ts";
+
+const ACTIVITY_TIMEOUT_MS = 1000;
+
+/** What one held quit, or one held close of the main window, has done so far. */
+interface Held {
+  readonly closeWindow: AppWindow | null;
+  /** The lock on the writers that this one took, not one that it found. */
+  admission: CloseToken | null;
+  waitedForWriters: boolean;
+  retryQuit: boolean;
+}
+
+/**
+ * Holds a quit until the user has agreed to what it would interrupt: one question for running tasks and open pages
+ * together. Only then the writers are locked out and awaited, and the pages closed. Declined, everything is as before.
+ */
+export class QuitHold {
+  readonly #deps: DesktopQuitDeps;
+  readonly #setAppExitPhase: (phase: DesktopExitPhase, reason: string) => void;
+  readonly #confirmation = new DesktopQuitConfirmation();
+  #wantsExit = false;
+  /** The user agreed: the next quit passes. */
+  quitConfirmed = false;
+  quitConfirmationPromise: Promise<void> | null = null;
+  /** A signal asked for the quit: tasks drain as they always did, and only open pages need consent. */
+  quitFromSignal = false;
+  /** The quit's lock on the profile's writers. */
+  quitWriterAdmission: CloseToken | null = null;
+
+  constructor(deps: DesktopQuitDeps, setAppExitPhase: (phase: DesktopExitPhase, reason: string) => void) {
+    this.#deps = deps;
+    this.#setAppExitPhase = setAppExitPhase;
+  }
+
+  /** Every child that lives, or may have left task processes behind. */
+  ownedChildren(): ChildProcess[] {
+    const { cleanup, stop } = this.#deps.gateway;
+    return [
+      ...new Set([
+        ...stop.liveLifecycleOwnedGatewayProcesses(),
+        ...cleanup.gatewayProcessCleanupContexts.keys(),
+      ]),
+    ];
+  }
+
+  /** Answers whether the quit has to wait; an accepted one is requested again. With a window, that window is closing. */
+  holdQuitForTaskConfirmation(event: Refusable, closeWindow: AppWindow | null = null): boolean {
+    const { application, log, surfaces, writers } = this.#deps;
+    if (this.quitConfirmed) return false;
+    if (this.quitConfirmationPromise) {
+      event.refuse();
+      if (!closeWindow) this.#wantsExit = true;
+      return true;
+    }
+    const hasTasks = !this.quitFromSignal && this.ownedChildren().length > 0;
+    if (!closeWindow && !hasTasks && !surfaces.hasBrowserTabs && writers.activeCount === 0) return false;
+
+    event.refuse();
+    this.#wantsExit = !closeWindow;
+    const held: Held = { closeWindow, admission: null, waitedForWriters: false, retryQuit: false };
+    this.quitConfirmationPromise = this.#confirm(held)
+      .catch((error: Error) => {
+        this.#abandon(held);
+        log("quit_confirmation_failed", { error: error.message });
+      })
+      .finally(() => {
+        this.quitConfirmationPromise = null;
+        this.#wantsExit = false;
+        if (held.retryQuit) application.quit();
+      });
+    return true;
+  }
+
+  /** Somebody else has decided about the exit while we were waiting. */
+  #isOvertaken(): boolean {
+    const { exit } = this.#deps;
+    return exit.systemSessionEnding || exit.updateApplying || exit.isQuitting;
+  }
+
+  async #confirm(held: Held): Promise<void> {
+    const { application, exit, log, surfaces } = this.#deps;
+    const isClosed = await surfaces.closeBrowserTabs({
+      confirm: ({ tabCount }) => this.#decide(held, tabCount),
+    });
+    if (!isClosed) {
+      this.#abandon(held);
+      log("quit_cancelled_by_user");
+    } else if (exit.systemSessionEnding || exit.updateApplying) {
+      this.#abandon(held);
+    } else {
+      this.quitConfirmed = true;
+      log("quit_confirmed");
+      application.quit();
+    }
+  }
+
+  /** Whether the pages may be closed, and the application with them. */
+  async #decide(held: Held, tabCount: number): Promise<boolean> {
+    const { exit, log, writers } = this.#deps;
+    const { closeWindow } = held;
+    if (this.#isOvertaken()) return false;
+    const choice: { decision: DesktopQuitDialogDecision | null } = { decision: null };
+    const isAccepted = await this.#confirmation.request({
+      check: () => this.#checkActivity(),
+      confirmWhenIdle: closeWindow !== null || tabCount > 0,
+      confirm: async (activity) => {
+        if (exit.systemSessionEnding || exit.updateApplying) return false;
+        log("quit_confirmation_required", { activity });
+        const decision = await this.#ask(closeWindow, activity, tabCount);
+        if (closeWindow) choice.decision = decision;
+        return decision.response === "confirm";
+      },
+    });
+    const mayGoOn = () => !this.#isOvertaken() && !closeWindow?.isDestroyed;
+    if (!mayGoOn()) return false;
+    const { decision } = choice;
+    if (decision?.remember && decision.response !== "cancel") {
+      await this.#rememberCloseBehavior(decision.response === "background" ? "background" : "quit");
+      if (!mayGoOn()) return false;
+    }
+    if (decision?.response === "background") {
+      // Somebody asked to quit the application meanwhile: hiding the window is no answer to that.
+      if (this.#wantsExit) held.retryQuit = true;
+      else if (closeWindow && exit.phase === "running")
+        this.#deps.mainWindowClose.hideMainWindow(closeWindow);
+      return false;
+    }
+    if (!isAccepted) return false;
+
+    if (!this.quitWriterAdmission) {
+      held.admission = writers.close("quit");
+      this.quitWriterAdmission = held.admission;
+    }
+    if (writers.activeCount > 0) {
+      held.waitedForWriters = true;
+      this.#setAppExitPhase("deferred", "waiting for desktop writers");
+      log("quit_deferred_for_profile_writer", { activeWriters: writers.activeCount });
+      await writers.waitForAtMost(0);
+    }
+    return !this.#isOvertaken();
+  }
+
+  async #rememberCloseBehavior(mainWindowCloseBehavior: "background" | "quit"): Promise<void> {
+    try {
+      await this.#deps.preferences.save({ mainWindowCloseBehavior });
+    } catch (error) {
+      this.#deps.log("desktop_preferences_save_failed", {
+        error: error instanceof Error ? error.message : String(error),
+      });
+    }
+  }
+
+  #ask(
+    closeWindow: AppWindow | null,
+    activity: QuitActivityState,
+    tabCount: number,
+  ): Promise<DesktopQuitDialogDecision> {
+    const { dialog, mainWindowClose, text, windows } = this.#deps;
+    const parent = closeWindow ?? windows.currentMainWindow() ?? windows.currentOnboardingWindow();
+    if (parent?.isMinimized) parent.restore();
+    parent?.show();
+    if (closeWindow) return mainWindowClose.promptForMainWindowClose(closeWindow, activity, tabCount);
+    const pages = tabCount > 0 ? text("quit.pagesDetail").replace("{count}", String(tabCount)) : "";
+    return dialog.showDesktopQuitConfirmation({
+      parent,
+      title: text("quit.title"),
+      ...(activity === "idle"
+        ? { message: pages, detail: "" }
+        : { message: text(`quit.${activity}`), detail: pages }),
+      keepRunning: text("quit.keepRunning"),
+      confirm: text("quit.confirm"),
+    });
+  }
+
+  async #checkActivity(): Promise<QuitActivityState> {
+    if (this.quitFromSignal) return "idle";
+    const answers = await Promise.all(this.ownedChildren().map((child) => this.#activityOf(child)));
+    if (answers.some((activeCount) => activeCount !== null && activeCount > 0)) return "active";
+    return answers.every((activeCount) => activeCount === 0) ? "idle" : "unknown";
+  }
+
+  /** How much the child has in hand; null when nobody can tell. */
+  async #activityOf(child: ChildProcess): Promise<number | null> {
+    const { children, cleanup, connection } = this.#deps.gateway;
+    const exited = hasGatewayProcessExited(child);
+    if (exited) await cleanup.joinRunningCleanup(child);
+    const retainedScope = cleanup.gatewayProcessCleanupContexts.has(child);
+    const record = exited ? null : await loadLaunchedGatewayRecord(children.ownershipContexts.get(child));
+    const isAtRest = exited && !retainedScope;
+    const answer = record
+      ? await readVerifiedDesktopGatewayActivity(record, ACTIVITY_TIMEOUT_MS)
+      : isAtRest
+        ? ({ kind: "ok", activeCount: 0 } as const)
+        : ({ kind: "unreachable" } as const);
+    const activeCount = answer.kind === "ok" ? answer.activeCount : null;
+    this.#deps.log("quit_gateway_activity_checked", {
+      pid: child.pid ?? null,
+      kind: answer.kind,
+      activeCount,
+      ownershipMatched: exited ? null : record !== null,
+      retainedScope,
+      exited,
+      gatewayStatus: connection.gatewayState.status,
+    });
+    return activeCount;
+  }
+
+  /** Takes back what this confirmation did, and nothing that another operation did meanwhile. */
+  #abandon(held: Held): void {
+    const { exit, writers } = this.#deps;
+    if (held.admission && held.admission === this.quitWriterAdmission) {
+      const isHeldElsewhere = writers.hasOtherOwner(held.admission);
+      writers.reopen(held.admission);
+      this.quitWriterAdmission = null;
+      if (!isHeldElsewhere && !exit.isQuitting && !exit.updateApplying) {
+        if (held.waitedForWriters) this.#endWriterWait();
+        if (!exit.systemSessionEnding) this.#bringGatewayBack();
+      }
+    }
+    if (!this.#isOvertaken() && exit.phase === "running") {
+      this.quitConfirmed = false;
+      this.quitFromSignal = false;
+    }
+  }
+
+  /** While the writers were locked out, no gateway could start. */
+  #bringGatewayBack(): void {
+    if (this.#deps.gateway.start.takeCancelledStart()) void this.#deps.openOrResumeDesktopApp();
+  }
+
+  #endWriterWait(): void {
+    const { exit, sessionEnd } = this.#deps;
+    if (exit.systemSessionEnding) {
+      // If Windows goes on after all, the quit that waited is not there any more.
+      if (sessionEnd.windowsSessionEndPreviousPhase === "deferred") {
+        sessionEnd.windowsSessionEndPreviousPhase = "running";
+      }
+    } else if (exit.phase === "deferred") {
+      this.#setAppExitPhase("running", "quit page snapshot changed while waiting for writers");
+    }
+  }
+}

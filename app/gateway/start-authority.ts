@@ -1,0 +1,28 @@
+/**
+ * A newer operation has taken the gateway over and drives it from here. Nothing went wrong, so nobody shows this to the
+ * user; the word "superseded" in the text tells the telemetry the same.
+ */
+export class GatewayStartSupersededError extends Error {
+  override readonly name = "GatewayStartSupersededError";
+  readonly code = "gateway_start_superseded";
+
+  constructor(message = "Desktop startup was superseded by a newer lifecycle operation.") {
+    super(message);
+  }
+}
+
+/** What a start notes when it begins, to ask after every wait whether it may still act. */
+export interface GatewayStartAuthority {
+  readonly profileKey: string;
+  isCurrent(): boolean;
+}
+
+/** An operation that must be alone with the profile refused the spawn. When it has settled, the gateway has to come back. */
+export class GatewayStartCancelledError extends Error {
+  override readonly name = "GatewayStartCancelledError";
+  readonly code = "gateway_start_cancelled";
+
+  constructor() {
+    super("Gateway startup was cancelled by an active lifecycle or profile operation.");
+  }
+}

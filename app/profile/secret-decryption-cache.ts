@@ -1,0 +1,32 @@
+/** Plain keys of one profile at a time, so that each stored value is decrypted only once. */
+export class SecretDecryptionCache {
+  #profileScope: string | null = null;
+  readonly #values = new Map<string, string>();
+
+  /** Decrypts what is not known yet. A failure is not kept: the next call tries again. */
+  resolve(profileScope: string, value: string, encryption: string, decrypt: () => string): string {
+    this.selectProfile(profileScope);
+    const key = JSON.stringify([encryption, value]);
+    const known = this.#values.get(key);
+    if (known !== undefined) return known;
+    const plain = decrypt();
+    this.#values.set(key, plain);
+    return plain;
+  }
+
+  remember(profileScope: string, value: string, encryption: string, plain: string): void {
+    this.selectProfile(profileScope);
+    this.#values.set(JSON.stringify([encryption, value]), plain);
+  }
+
+  clear(): void {
+    this.#values.clear();
+    this.#profileScope = null;
+  }
+
+  selectProfile(profileScope: string): void {
+    if (profileScope === this.#profileScope) return;
+    this.#values.clear();
+    this.#profileScope = profileScope;
+  }
+}

@@ -1,0 +1,52 @@
+import { expect, test } from "vitest";
+import { normalizeDesktopCredential } from "./desktop-credential.ts";
+import { parseDesktopSettingsPayload } from "./settings-payload.ts";
+import { assertDesktopSettingsComplete, planDesktopSettings } from "./settings-plan.ts";
+
+const routed = normalizeDesktopCredential({
+  provider: "openai",
+  baseUrl: "https://mine",
+  searchProvider: "exa",
+});
+const direct = normalizeDesktopCredential({ provider: "openai", model: "m", modelRoutingMode: "direct" });
+const plan = (saved: typeof routed | null, request: object, config: string | null = "") =>
+  planDesktopSettings(parseDesktopSettingsPayload(request), saved, config);
+
+test.each([
+  ["a mode alone decides", routed, { routerMode: "disabled" }, { modelRoutingMode: "direct" }],
+  ["the newer name, too", direct, { modelRoutingMode: "tervane_router" }, { routerMode: "recommended" }],
+  ["no mode keeps the saved one", direct, { model: "n" }, { modelRoutingMode: "direct", model: "n" }],
+  ["a choice left open is none", direct, { modelRoutingMode: undefined }, { modelRoutingMode: "direct" }],
+  ["a blank endpoint means the default", routed, { baseUrl: " " }, { baseUrl: "https://api.openai.com/v1" }],
+  ["the rest stays", routed, {}, { baseUrl: "https://mine", searchApiKeyEnv: "EXA_API_KEY" }],
+  [
+    "another provider brings its own",
+    direct,
+    { provider: "Ollama " },
+    { provider: "ollama", model: "", apiKeyEnv: "" },
+  ],
+])("%s", (_, saved, request, expected) => {
+  expect(plan(saved, request).fields).toMatchObject(expected);
+});
+
+test("a mode that the provider does not have is refused", () => {
+  expect(() => plan(routed, { provider: "anthropic" })).toThrow("conflict with the selected provider");
+});
+
+test("only a fresh configuration or an edit writes the router anew", () => {
+  const intent = (...input: Parameters<typeof plan>) => plan(...input).writeIntent;
+  expect(intent(null, { provider: "openai" }, null)).toBe("replace");
+  expect(intent(null, { provider: "openai" }, 'a = "mine"')).toBe("preserve");
+  expect(intent(routed, { routerDefaultTier: "c2" })).toBe("replace");
+  expect(intent(routed, { routerMode: "disabled" })).toBe("toggle");
+  expect(intent(routed, { searchProvider: "brave" })).toBe("preserve");
+});
+
+test.each([
+  [{ provider: "openai" }, { apiKey: "" }, "API key is required."],
+  [{ provider: "ollama" }, {}, "Model is required."],
+  [{ provider: "ollama", model: "m", searchProvider: "exa" }, {}, "Exa search API key is required."],
+])("%j with %j is incomplete", (request, keys, message) => {
+  const all = { apiKey: "k", searchApiKey: "", ...keys };
+  expect(() => assertDesktopSettingsComplete(plan(null, request), all)).toThrow(message);
+});

@@ -1,0 +1,134 @@
+/** Works out which model service a settings save means, from the request, the saved credential and `config.toml`. */
+import { isUnconfiguredDesktopConfig } from "./config-toml.ts";
+import type { DesktopCredential } from "./desktop-credential.ts";
+import {
+  type DesktopPrimaryProviderChange,
+  prepareDesktopPrimaryProviderChange,
+} from "./primary-provider-change.ts";
+import { normalizeProvider, providerDefaults, supportsRouter } from "./provider-catalog.ts";
+import { defaultRouterTiers, normalizeTextTier, routerDefaultModel } from "./router-tiers.ts";
+import type { RouterWriteIntent } from "./router-toml.ts";
+import { resolveDesktopRouterUpdate } from "./router-update.ts";
+import {
+  type ModelRoutingMode,
+  normalizeModelRoutingMode,
+  normalizeRouterMode,
+  routerModeForModelRoutingMode,
+} from "./routing-modes.ts";
+import { normalizeSearchProvider, searchProviderDefaults } from "./search-provider-catalog.ts";
+import type { DesktopSettingsPayload } from "./settings-payload.ts";
+
+type PlannedFields =
+  | "provider"
+  | "model"
+  | "baseUrl"
+  | "apiKeyEnv"
+  | "modelRoutingMode"
+  | "routerMode"
+  | "routerDefaultTier"
+  | "routerTiers"
+  | "routerPresetBinding"
+  | "searchProvider"
+  | "searchApiKeyEnv";
+
+export interface SettingsPlan {
+  readonly fields: Pick<DesktopCredential, PlannedFields>;
+  readonly writeIntent: RouterWriteIntent;
+  readonly primaryChange: DesktopPrimaryProviderChange | null;
+}
+
+export function planDesktopSettings(
+  payload: DesktopSettingsPayload,
+  existing: DesktopCredential | null,
+  config: string | null,
+): SettingsPlan {
+  const provider = normalizeProvider(payload.provider?.trim() || existing?.provider);
+  const defaults = providerDefaults(provider);
+  const defaultTiers = supportsRouter(provider) ? defaultRouterTiers(provider, "recommended") : {};
+  const isOtherProvider = existing !== null && existing.provider !== provider;
+
+  const requestedMode = requestedRoutingMode(payload, existing, provider);
+  const update = resolveDesktopRouterUpdate({
+    payload,
+    existing,
+    routerMode: routerModeForModelRoutingMode(requestedMode, provider),
+    routerDefaultTier: normalizeTextTier(payload.routerDefaultTier ?? existing?.routerDefaultTier),
+    defaultTiers,
+    freshConfig: existing === null && (config === null || isUnconfiguredDesktopConfig(config)),
+    providerChangedWithoutConfig: config === null && isOtherProvider,
+  });
+  const primaryChange =
+    payload.provider?.trim() && config !== null
+      ? prepareDesktopPrimaryProviderChange({
+          existingRaw: config,
+          provider,
+          defaultTiers,
+          requestedRouter: update,
+          ...(namesRouting(payload) && { requestedMode }),
+        })
+      : null;
+  const modelRoutingMode = primaryChange?.modelRoutingMode ?? requestedMode;
+  const routerMode = routerModeForModelRoutingMode(modelRoutingMode, provider);
+  const { routerDefaultTier, routerTiers, routerPresetBinding } = primaryChange?.router ?? update;
+
+  const kept = primaryChange || isOtherProvider ? null : existing;
+  const directModel = (payload.model ?? kept?.model ?? defaults.model).trim();
+  // After a change of provider, a ladder of the user's own may still name models of the one before.
+  const hasOwnLadder = primaryChange !== null && routerPresetBinding !== "follow_primary";
+  const usesLadder = routerMode !== "disabled" && !hasOwnLadder;
+  const searchProvider = normalizeSearchProvider(payload.searchProvider?.trim() || existing?.searchProvider);
+  return {
+    fields: {
+      provider,
+      model: (usesLadder && routerDefaultModel(routerTiers, routerDefaultTier)) || directModel,
+      baseUrl: (payload.baseUrl ?? kept?.baseUrl ?? "").trim() || defaults.baseUrl,
+      apiKeyEnv: defaults.apiKeyEnv,
+      modelRoutingMode,
+      routerMode,
+      routerDefaultTier,
+      routerTiers,
+      ...(routerPresetBinding && { routerPresetBinding }),
+      searchProvider,
+      searchApiKeyEnv: searchProviderDefaults(searchProvider).envKey,
+    },
+    writeIntent: primaryChange ? "preserve" : update.writeIntent,
+    primaryChange,
+  };
+}
+
+function namesRouting(payload: DesktopSettingsPayload): boolean {
+  return Object.hasOwn(payload, "routerMode") || Object.hasOwn(payload, "modelRoutingMode");
+}
+
+/** A request that names one of the two modes decides alone; the saved modes count only when it names neither. */
+function requestedRoutingMode(
+  payload: DesktopSettingsPayload,
+  existing: DesktopCredential | null,
+  provider: string,
+): ModelRoutingMode {
+  const modes = namesRouting(payload) ? payload : existing;
+  const routerMode = modes && Object.hasOwn(modes, "routerMode") ? modes.routerMode : undefined;
+  return normalizeModelRoutingMode(
+    modes?.modelRoutingMode,
+    provider,
+    routerMode === undefined ? undefined : normalizeRouterMode(routerMode, provider),
+  );
+}
+
+/** Refuses what the gateway could not work with. The order decides which fault the user reads first. */
+export function assertDesktopSettingsComplete(
+  { fields }: SettingsPlan,
+  keys: { readonly apiKey: string; readonly searchApiKey: string },
+): void {
+  if (providerDefaults(fields.provider).requiresApiKey && !keys.apiKey) {
+    throw new Error("API key is required.");
+  }
+  if (fields.routerMode !== "disabled" && !routerDefaultModel(fields.routerTiers, fields.routerDefaultTier)) {
+    throw new Error("Router tiers require a default model.");
+  }
+  if (!fields.model) throw new Error("Model is required.");
+  const search = searchProviderDefaults(fields.searchProvider);
+  if (search.requiresApiKey && !keys.searchApiKey) {
+    throw new Error(`${search.label} search API key is required.`);
+  }
+}

@@ -1,0 +1,245 @@
+/**
+ * Turns a settings request into a new credential and commits it with its `config.toml`. Keys that the user does not type
+ * again are carried over; nothing is written unless the whole pair is.
+ */
+import type { DesktopLog } from "../core/desktop-log.ts";
+import { type DesktopLocale, desktopLocaleChoice } from "../core/locale.ts";
+import type { OpenFlowAuthority } from "../core/open-flow-authority.ts";
+import type { DesktopProfiles } from "../core/profile-paths.ts";
+import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
+import { normalizeBooleanSetting } from "./boolean-settings.ts";
+import type { CredentialStore } from "./credential-store.ts";
+import {
+  type DesktopCredential,
+  parseDesktopCredential,
+  serializeDesktopCredential,
+} from "./desktop-credential.ts";
+import {
+  parseDesktopNetworkObservabilityPrivacyConfig,
+  persistedDesktopTelemetryConsent,
+} from "./privacy-toml.ts";
+import { readOptionalDesktopText } from "./read-optional-text.ts";
+import type { EncryptedSecret, SecretStorage } from "./secret-storage.ts";
+import type { SettingsGateway } from "./settings-gateway.ts";
+import { type DesktopSettingsPayload, parseDesktopSettingsPayload } from "./settings-payload.ts";
+import { assertDesktopSettingsComplete, planDesktopSettings, type SettingsPlan } from "./settings-plan.ts";
+import { type DesktopSettingsSnapshot, settingsSnapshot } from "./settings-snapshot.ts";
+import { runConsentStep, type SettingsTelemetry } from "./settings-telemetry.ts";
+import type { PreparedSettings, SettingsTransaction } from "./settings-transaction.ts";
+import {
+  applyDesktopTelemetryConsentPayload,
+  carriesTelemetryConsentChoice,
+  type DesktopTelemetryConsent,
+  emptyDesktopTelemetryConsent,
+  resolveDesktopTelemetryConsent,
+} from "./telemetry-consent.ts";
+
+export interface SettingsSaveDeps {
+  readonly log: DesktopLog;
+  readonly profiles: Pick<DesktopProfiles, "active" | "configPath" | "credentialPath">;
+  readonly writers: Pick<DesktopWriterAdmission, "begin">;
+  readonly openFlow: Pick<OpenFlowAuthority, "revision">;
+  readonly locale: Pick<DesktopLocale, "current">;
+  readonly credentials: Pick<CredentialStore, "loadDesktopCredential">;
+  readonly secrets: SecretStorage;
+  readonly transaction: Pick<SettingsTransaction, "applyDesktopSettingsPair" | "reopenDesktopApp">;
+  readonly gateway: SettingsGateway;
+  readonly telemetry: SettingsTelemetry;
+}
+
+/** The plain keys of a save and the form in which they are stored. */
+interface SettingsKeys {
+  readonly apiKey: string;
+  readonly searchApiKey: string;
+  readonly stored: Pick<DesktopCredential, "encryptedApiKey" | "encryptedSearchApiKey" | "encryption">;
+}
+
+export class SettingsSave {
+  readonly #deps: SettingsSaveDeps;
+
+  constructor(deps: SettingsSaveDeps) {
+    this.#deps = deps;
+  }
+
+  async loadDesktopSettings(): Promise<DesktopSettingsSnapshot> {
+    const credential = await this.#deps.credentials.loadDesktopCredential();
+    return settingsSnapshot(credential, this.#deps.gateway.gatewayState);
+  }
+
+  /** A page's save. A gateway that was on its way comes back after it, also when the save fails. */
+  async saveDesktopSettings(request: unknown): Promise<DesktopSettingsSnapshot> {
+    const { gateway, openFlow, transaction } = this.#deps;
+    const payload = parseDesktopSettingsPayload(request);
+    const { revision } = openFlow;
+    gateway.cancelGatewayUnexpectedExitRestart("desktop settings save started");
+    const wasStarting = gateway.gatewayStartPromise !== null;
+    try {
+      const credential = await this.saveDesktopCredential(payload);
+      if (wasStarting && openFlow.revision === revision) await this.#replaceOutdatedStart();
+      return settingsSnapshot(credential, gateway.gatewayState);
+    } finally {
+      const isOwed = gateway.takeCancelledStart();
+      if (isOwed && openFlow.revision === revision) transaction.reopenDesktopApp();
+    }
+  }
+
+  /** The start had read the old keys, and may have spawned a gateway with them after the commit looked for one. */
+  async #replaceOutdatedStart(): Promise<void> {
+    const { gateway } = this.#deps;
+    // The settings are saved. The start that follows tells the user about a gateway that does not stop.
+    await gateway.stopOwnedGatewayAndWait().catch(() => {});
+    gateway.noteCancelledStart();
+  }
+
+  /**
+   * `writerReserved` says that the caller holds a writer slot; `completingOnboarding` lets a fresh profile earn its
+   * onboarding receipt.
+   */
+  async saveDesktopCredential(
+    payload: DesktopSettingsPayload,
+    writerReserved = false,
+    completingOnboarding = false,
+  ): Promise<DesktopCredential> {
+    const { profiles, secrets, telemetry, transaction, writers } = this.#deps;
+    // The user may have unlocked the keychain because an earlier save asked for it.
+    secrets.invalidateSecretStorageBackendCache();
+    const profile = profiles.active;
+    const expectedCredential = await readOptionalDesktopText(profiles.credentialPath);
+    const config = await readOptionalDesktopText(profiles.configPath);
+    const existing = expectedCredential === null ? null : parseDesktopCredential(expectedCredential);
+    if (existing?.configAuthority === "profile") {
+      throw new Error(
+        "This imported profile keeps config.toml authoritative; change settings in the Control UI.",
+      );
+    }
+    const plan = planDesktopSettings(payload, existing, config);
+    const keys = this.#keys(payload, existing, plan);
+    assertDesktopSettingsComplete(plan, keys);
+
+    let prepared: PreparedSettings;
+    const prepare = (text: string | null) => {
+      prepared = this.#prepare(payload, existing, plan, keys, text, completingOnboarding);
+      return prepared;
+    };
+    prepared = prepare(config);
+    const { credential, consentOverride } = prepared;
+
+    const finish = writerReserved ? () => {} : writers.begin("save desktop settings");
+    try {
+      if (consentOverride) {
+        // If the commit fails, nothing may be collected on a consent that the user has just changed.
+        await runConsentStep(this.#deps, "pre_commit", () =>
+          telemetry.writeDesktopConsentMirror(profile, config, true),
+        );
+      }
+      await transaction.applyDesktopSettingsPair(
+        profile,
+        credential,
+        serializeDesktopCredential(credential),
+        expectedCredential,
+        true,
+        {
+          defaultLocale: desktopLocaleChoice(payload.locale) ?? this.#deps.locale.current,
+          consentOverride,
+          routerWriteIntent: plan.writeIntent,
+          primaryChange: plan.primaryChange,
+          revise: { from: config, prepare },
+        },
+      );
+      await runConsentStep(this.#deps, "post_commit", () => telemetry.syncDesktopConsentMirror());
+      secrets.rememberDecryptedCredentialSecrets(credential, keys.apiKey, keys.searchApiKey, profile);
+      return prepared.credential;
+    } finally {
+      finish();
+    }
+  }
+
+  /** Typed keys, else the saved ones of the same provider. */
+  #keys(
+    payload: DesktopSettingsPayload,
+    existing: DesktopCredential | null,
+    plan: SettingsPlan,
+  ): SettingsKeys {
+    const { secrets } = this.#deps;
+    const { provider, searchProvider, searchApiKeyEnv } = plan.fields;
+    const savedKey = () => (existing?.provider === provider ? secrets.decryptApiKey(existing) : "");
+    const savedSearchKey = () =>
+      existing?.searchProvider === searchProvider ? secrets.decryptSearchApiKey(existing) : "";
+    const apiKey = payload.apiKey?.trim() || savedKey();
+    const searchApiKey = searchApiKeyEnv ? payload.searchApiKey?.trim() || savedSearchKey() : "";
+    const encrypt = (key: string): EncryptedSecret | null => (key ? secrets.encryptSecret(key) : null);
+    const secret = encrypt(apiKey);
+    const searchSecret = encrypt(searchApiKey);
+    return {
+      apiKey,
+      searchApiKey,
+      stored: {
+        encryptedApiKey: secret?.value ?? "",
+        encryptedSearchApiKey: searchSecret?.value ?? "",
+        encryption: (secret ?? searchSecret)?.encryption ?? "plain",
+      },
+    };
+  }
+
+  /** Whatever depends on `config.toml`, which the gateway may change until it has stopped. */
+  #prepare(
+    payload: DesktopSettingsPayload,
+    existing: DesktopCredential | null,
+    plan: SettingsPlan,
+    keys: SettingsKeys,
+    config: string | null,
+    completingOnboarding: boolean,
+  ): PreparedSettings {
+    const now = new Date().toISOString();
+    const savedChoice = existing?.disableNetworkObservability ?? false;
+    const disableNetworkObservability = Object.hasOwn(payload, "disableNetworkObservability")
+      ? normalizeBooleanSetting(payload.disableNetworkObservability, savedChoice)
+      : ((config === null ? null : parseDesktopNetworkObservabilityPrivacyConfig(config)) ?? savedChoice);
+    const consentOverride = consentOf(payload, config, now);
+    const consent = resolveDesktopTelemetryConsent(
+      config,
+      disableNetworkObservability,
+      consentOverride ?? persistedDesktopTelemetryConsent(config),
+    );
+    const receipt =
+      (completingOnboarding &&
+        this.#deps.telemetry.prepareOnboardingReceipt(this.#deps.profiles.active.home, consent.growth)) ||
+      existing?.growthOnboardingReceipt;
+    const { fields } = plan;
+    const credential: DesktopCredential = {
+      provider: fields.provider,
+      model: fields.model,
+      baseUrl: fields.baseUrl,
+      apiKeyEnv: fields.apiKeyEnv,
+      encryptedApiKey: keys.stored.encryptedApiKey,
+      modelRoutingMode: fields.modelRoutingMode,
+      routerMode: fields.routerMode,
+      routerDefaultTier: fields.routerDefaultTier,
+      routerTiers: fields.routerTiers,
+      ...(fields.routerPresetBinding && { routerPresetBinding: fields.routerPresetBinding }),
+      searchProvider: fields.searchProvider,
+      searchApiKeyEnv: fields.searchApiKeyEnv,
+      encryptedSearchApiKey: keys.stored.encryptedSearchApiKey,
+      encryption: keys.stored.encryption,
+      disableNetworkObservability,
+      configAuthority: "generated",
+      importTransactionId: "",
+      createdAt: existing?.createdAt ?? now,
+      updatedAt: now,
+      ...(receipt && { growthOnboardingReceipt: receipt }),
+    };
+    return { credential, consentOverride };
+  }
+}
+
+/** A change of the network switch alone resets the consent, which then follows the switch. */
+function consentOf(
+  payload: DesktopSettingsPayload,
+  config: string | null,
+  now: string,
+): DesktopTelemetryConsent | null {
+  if (carriesTelemetryConsentChoice(payload)) {
+    return applyDesktopTelemetryConsentPayload(persistedDesktopTelemetryConsent(config), payload, now);
+  }
+  return Object.hasOwn(payload, "disableNetworkObservability") ? emptyDesktopTelemetryConsent() : null;
+}

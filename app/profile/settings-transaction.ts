@@ -1,0 +1,246 @@
+/**
+ * Commits the credential and `config.toml` as one pair, or changes neither. The owned gateway is stopped before and comes
+ * back after, whatever the commit's outcome; both files are compared with what the change was prepared from.
+ */
+import type { BootStatus } from "../core/boot-status.ts";
+import type { DesktopLocale, DesktopLocaleId } from "../core/locale.ts";
+import { type DesktopProfilePaths, type DesktopProfiles, desktopProfileKey } from "../core/profile-paths.ts";
+import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
+import { renderDesktopConfigAfterPreflight } from "./config-toml.ts";
+import { type DesktopCredential, serializeDesktopCredential } from "./desktop-credential.ts";
+import type { DesktopPrimaryProviderChange } from "./primary-provider-change.ts";
+import { readOptionalDesktopText } from "./read-optional-text.ts";
+import type { RecoveryProtocolResult, RecoveryState } from "./recovery-protocol.ts";
+import type { RecoveryRunner } from "./recovery-runner.ts";
+import type { RouterWriteIntent } from "./router-toml.ts";
+import type { SecretStorage } from "./secret-storage.ts";
+import type { SettingsGateway } from "./settings-gateway.ts";
+import type { DesktopTelemetryConsent } from "./telemetry-consent.ts";
+
+/** The input of "apply-settings". Null means that the file must not exist. */
+export interface DesktopSettingsPair {
+  readonly expected_config: string | null;
+  readonly config: string;
+  readonly expected_credential: string | null;
+  readonly credential: string;
+}
+
+/** What the settings mean for a given text of `config.toml`. */
+export interface PreparedSettings {
+  readonly credential: DesktopCredential;
+  /** The consent to write in place of the file's; null keeps the file's. */
+  readonly consentOverride: DesktopTelemetryConsent | null;
+}
+
+export interface SettingsPairOptions {
+  /** Recorded when the file names no language. */
+  readonly defaultLocale?: DesktopLocaleId;
+  readonly consentOverride?: DesktopTelemetryConsent | null;
+  readonly routerWriteIntent?: RouterWriteIntent;
+  readonly primaryChange?: DesktopPrimaryProviderChange | null;
+  /** Prepares the settings again when `config.toml` changed after they were prepared from `from`. */
+  readonly revise?: {
+    readonly from: string | null;
+    prepare(config: string | null): PreparedSettings;
+  };
+}
+
+export interface SettingsTransactionDeps {
+  readonly profiles: Pick<DesktopProfiles, "active" | "activeKey" | "configPath" | "credentialPath">;
+  readonly writers: Pick<DesktopWriterAdmission, "begin" | "closed">;
+  readonly runner: Pick<RecoveryRunner, "runRecoveryCli" | "inspectDesktopProfile">;
+  readonly recovery: RecoveryState;
+  readonly secrets: Pick<SecretStorage, "decryptedSecretCache">;
+  readonly locale: Pick<DesktopLocale, "current">;
+  readonly boot: Pick<BootStatus, "clearError">;
+  readonly gateway: SettingsGateway;
+  openOrResumeDesktopApp(): Promise<unknown>;
+  restoreMainWindowToBootPage(): unknown;
+}
+
+/** Binds a command to the state that an inspection found. */
+export function boundTo({ transaction_id, revision }: RecoveryProtocolResult): string[] {
+  return ["--transaction-id", transaction_id ?? "", "--expected-revision", String(revision)];
+}
+
+export class SettingsTransaction {
+  readonly #deps: SettingsTransactionDeps;
+
+  constructor(deps: SettingsTransactionDeps) {
+    this.#deps = deps;
+  }
+
+  /** A fresh inspection to bind the next command to; fails when the profile needs recovery first. */
+  async preflightDesktopConfigWrite(
+    profile: DesktopProfilePaths = this.#deps.profiles.active,
+  ): Promise<RecoveryProtocolResult> {
+    const inspection = await this.#deps.runner.inspectDesktopProfile(profile);
+    if (inspection.outcome !== "recovery_required") return inspection;
+    if (this.#isActive(profile)) {
+      this.#deps.recovery.recoveryInspection = inspection;
+      this.#deps.recovery.publishRecoveryState();
+    }
+    throw new Error(
+      `Desktop profile requires recovery before settings can be written (${inspection.stable_code}).`,
+    );
+  }
+
+  async applyDesktopSettingsPair(
+    profile: DesktopProfilePaths,
+    credential: DesktopCredential,
+    candidateCredential: string,
+    expectedCredential: string | null,
+    writerReserved = false,
+    options: SettingsPairOptions = {},
+  ): Promise<RecoveryProtocolResult> {
+    const { gateway } = this.#deps;
+    if (!this.#isActive(profile)) {
+      throw new Error("The active Desktop profile changed before settings could be saved; retry.");
+    }
+    const isRunning = () => gateway.hasCurrentGatewayProcess() && gateway.gatewayState.owned;
+    if (!isRunning() && (await this.#isServedByAnother()) && !isRunning()) {
+      throw new Error("A gateway is still serving this profile; stop it and retry the settings save.");
+    }
+    const wasRunning = isRunning();
+    if (wasRunning) await gateway.stopOwnedGatewayAndWait();
+    let isSafe = false;
+    try {
+      if (!this.#isActive(profile)) {
+        throw new Error("The active Desktop profile changed while its gateway was stopping; retry.");
+      }
+      const pair = { credential, candidateCredential, expectedCredential };
+      const result = await this.#commit(profile, pair, writerReserved, options);
+      isSafe = result.outcome !== "recovery_required";
+      if (!isSafe) throw new Error(`Desktop settings were not applied (${result.stable_code}).`);
+      return result;
+    } finally {
+      if (wasRunning && this.#isActive(profile)) await this.#bringGatewayBack(profile, isSafe);
+    }
+  }
+
+  /** Regenerates a missing `config.toml` from the saved credential, which stays as it is. */
+  async writeDesktopConfig(credential: DesktopCredential): Promise<void> {
+    if (credential.configAuthority === "profile") {
+      throw new Error("Imported profile config.toml is authoritative and cannot be regenerated.");
+    }
+    const { profiles, writers } = this.#deps;
+    const text = await readOptionalDesktopText(profiles.credentialPath);
+    if (text === null) throw new Error("Desktop credential disappeared before config initialization.");
+    const finish = writers.begin("write desktop config");
+    try {
+      await this.applyDesktopSettingsPair(profiles.active, credential, text, text, true);
+    } finally {
+      finish();
+    }
+  }
+
+  /** Hands one pair to the engine and keeps its answer, also when that is a refusal. */
+  async commitSettingsPair(
+    profile: DesktopProfilePaths,
+    inspection: RecoveryProtocolResult,
+    pair: DesktopSettingsPair,
+    writerReserved: boolean,
+  ): Promise<RecoveryProtocolResult> {
+    const command = ["apply-settings", "--home", profile.home, ...boundTo(inspection), "--json"];
+    const result = await this.#deps.runner.runRecoveryCli(
+      profile,
+      command,
+      JSON.stringify(pair),
+      writerReserved,
+    );
+    this.#keepInspection(result);
+    const isCommitted = result.outcome !== "recovery_required";
+    if (isCommitted && pair.credential !== pair.expected_credential) {
+      this.#deps.secrets.decryptedSecretCache.clear();
+    }
+    return result;
+  }
+
+  async #isServedByAnother(): Promise<boolean> {
+    const { gateway } = this.#deps;
+    const { url, owned } = gateway.gatewayState;
+    // Who answers on the port of a gateway of ours that has crashed serves another profile.
+    if (!url || (owned && !gateway.hasLiveGatewayProcess())) return false;
+    return gateway.healthCheck(url);
+  }
+
+  async #commit(
+    profile: DesktopProfilePaths,
+    settings: {
+      readonly credential: DesktopCredential;
+      readonly candidateCredential: string;
+      readonly expectedCredential: string | null;
+    },
+    writerReserved: boolean,
+    options: SettingsPairOptions,
+  ): Promise<RecoveryProtocolResult> {
+    const { locale, profiles } = this.#deps;
+    const { primaryChange = null, revise } = options;
+    const { expectedCredential } = settings;
+    const inspection = await this.preflightDesktopConfigWrite(profile);
+    const config = await readOptionalDesktopText(profiles.configPath);
+    if (primaryChange && config !== primaryChange.expectedConfig) {
+      throw new Error("Configuration changed while the provider switch was being prepared; retry.");
+    }
+    if ((await readOptionalDesktopText(profile.credentialPath)) !== expectedCredential) {
+      throw new Error("Desktop credential changed while settings were being prepared; retry.");
+    }
+    const revised = revise && revise.from !== config ? revise.prepare(config) : null;
+    const credential = revised?.credential ?? settings.credential;
+    const rendered = renderDesktopConfigAfterPreflight(
+      profile,
+      credential,
+      inspection,
+      config,
+      options.defaultLocale ?? locale.current,
+      (revised ?? options).consentOverride ?? null,
+      options.routerWriteIntent,
+      primaryChange,
+    );
+    const pair = {
+      expected_config: config,
+      config: rendered,
+      expected_credential: expectedCredential,
+      credential: revised ? serializeDesktopCredential(credential) : settings.candidateCredential,
+    };
+    return this.commitSettingsPair(profile, inspection, pair, writerReserved);
+  }
+
+  async #bringGatewayBack(profile: DesktopProfilePaths, isKnownSafe: boolean): Promise<void> {
+    const { boot, gateway, recovery, runner } = this.#deps;
+    if (!isKnownSafe) {
+      const inspection = await runner.inspectDesktopProfile(profile);
+      if (!this.#isActive(profile)) return;
+      this.#keepInspection(inspection);
+      if (inspection.outcome === "recovery_required") {
+        this.#deps.restoreMainWindowToBootPage();
+        recovery.publishRecoveryState();
+        return;
+      }
+    }
+    gateway.clearReusableGatewayState();
+    boot.clearError();
+    this.reopenDesktopApp();
+  }
+
+  /**
+   * Starts the gateway again without waiting for it. A quit or an update that waits for this very commit must not find a
+   * new gateway after it: whoever holds the admission closed gets the task instead.
+   */
+  reopenDesktopApp(): void {
+    const { gateway, writers } = this.#deps;
+    if (writers.closed) gateway.noteCancelledStart();
+    else void this.#deps.openOrResumeDesktopApp();
+  }
+
+  #keepInspection(inspection: RecoveryProtocolResult): void {
+    const { recovery } = this.#deps;
+    recovery.recoveryInspection = inspection;
+    recovery.primaryRecoveryInspection = inspection;
+    recovery.publishRecoveryState();
+  }
+
+  #isActive(profile: DesktopProfilePaths): boolean {
+    return desktopProfileKey(profile) === this.#deps.profiles.activeKey;
+  }
+}
