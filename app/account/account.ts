@@ -1,16 +1,14 @@
 import type { Handlers } from "../bridge/register.ts";
+import { DEFAULT_CINDERVAULT_ORIGIN } from "../profile/provider-catalog.ts";
 
 /** A failure whose message is its code. */
 export class AccountError extends Error {
   override readonly name = "AccountError";
 }
 
-/** Nobody's address: a build that was not told otherwise contacts no stranger. */
-const DEFAULT_ACCOUNT_ORIGIN = "https://account.pellowmarsh.example";
-
 /** The account service's origin: the environment wins over the package, and the package over the default. */
 export function resolveAccountOrigin(packaged: unknown, override: string | undefined): string {
-  const chosen = override ?? packaged ?? DEFAULT_ACCOUNT_ORIGIN;
+  const chosen = override ?? packaged ?? DEFAULT_CINDERVAULT_ORIGIN;
   const url = typeof chosen === "string" && URL.canParse(chosen) ? new URL(chosen) : null;
   if (url?.protocol !== "https:" || url.href !== `${url.origin}/`) {
     throw new Error("Invalid packaged Cindervault origin");

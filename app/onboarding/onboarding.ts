@@ -29,6 +29,8 @@ const NO_ONBOARDING = "Set up your model service in Settings.";
 export class Onboarding {
   readonly flows = new OnboardingFlowCoordinator();
   readonly onboardingWindow: AppWindow | null = null;
+  /** The profile that gets onboarding before its first gateway. */
+  freshOnboardingProfileKey: string | null = null;
   /** The profile whose user is still to be invited once the Control UI is ready. */
   onboardingPromptProfileKey: string | null = null;
   /** Set by an applied reset of the settings. */

@@ -21,7 +21,7 @@ export interface Dialogs {
   /** Returns when closed. Works before ready. May throw. */
   showErrorBox(title: string, text: string): void;
   chooseSavePath(
-    window: AppWindow,
+    window: AppWindow | null,
     options: { readonly suggested: string; readonly filter?: FileFilter },
   ): Promise<string | null>;
   /** Answers the button's index. Modal when there is a window; the main thread goes on. */

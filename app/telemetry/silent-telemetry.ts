@@ -23,6 +23,7 @@ export class SilentTelemetry {
     return 0;
   }
   finishSession(): void {}
+  closeTelemetryGate(): void {}
   finishAppStartSuccess(): void {}
   finishAppStartFailure(): void {}
 

@@ -1,0 +1,196 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, expect, it } from "vitest";
+import { settle } from "../../hosts/memory/fake-clock.ts";
+import { chooseEntry, createMemoryPlatform } from "../../hosts/memory/host.ts";
+import type { MemoryWindow } from "../../hosts/memory/windows.ts";
+import { DesktopPreferencesStore } from "../core/desktop-preferences-store.ts";
+import { ExitState } from "../core/exit-state.ts";
+import { en } from "../core/messages/en.ts";
+import { Activation } from "./activation.ts";
+import { ActivationReceipts, createDesktopActivationRequest } from "./activation-receipts.ts";
+import { ApplicationMenu } from "./application-menu.ts";
+import { DeepLinks } from "./deep-links.ts";
+import { DesktopWindows } from "./desktop-windows.ts";
+import { MainWindowClose } from "./main-window-close.ts";
+import { answerSecondLaunches } from "./second-launch.ts";
+import { WindowsTray } from "./windows-tray.ts";
+
+const directories: string[] = [];
+afterEach(() => {
+  for (const path of directories.splice(0)) rmSync(path, { recursive: true, force: true });
+});
+
+/** How the application shows itself, hides and leaves, without anything that it does. */
+function desktop(platform: "darwin" | "win32" | "linux") {
+  const userDataDir = mkdtempSync(join(tmpdir(), "presence-"));
+  directories.push(userDataDir);
+  const host = createMemoryPlatform({ platform, userDataDir });
+  const exit = new ExitState();
+  const log: string[] = [];
+  const held: unknown[] = [];
+  const { application } = host;
+  const windows = new DesktopWindows({ theme: host.theme, onboardingWindow: () => onboarding });
+  let onboarding: MemoryWindow | null = null;
+  const text = (key: string) => (en as Readonly<Record<string, string>>)[key] ?? key;
+  const shell = { platform: host, exit, windows, text, log: (event: string) => void log.push(event) };
+  const open = () => {
+    const page = { devTools: true, dialogs: "on", spellCheck: true } as const;
+    const window = host.windows.createWindow({ size: { width: 9, height: 9 }, page });
+    window.show();
+    return window;
+  };
+  const openMain = async () => {
+    const window = open();
+    windows.mainWindow = window;
+    window.closing.listen((event) => close.handleMainWindowClose(window, event));
+    window.closed.listen(() => {
+      windows.mainWindow = null;
+    });
+    return window;
+  };
+  const quit = {
+    appExitStatusKey: "tray.running",
+    isPending: false,
+    isConfirmationPending: () => quit.isPending,
+    quitConfirmed: false,
+    holdQuitForTaskConfirmation: (_event: unknown, window?: unknown) => held.push(window) > 0,
+    showDesktopQuitConfirmation: async () => ({ response: "cancel", remember: false }) as const,
+  };
+  const activation = new Activation({
+    ...shell,
+    application,
+    openOrResumeDesktopApp: async () => void (await openMain()),
+  });
+  activation.hasBegun = true;
+  const tray: WindowsTray = new WindowsTray({
+    ...shell,
+    appIconPath: "/icon.ico",
+    quit: () => quit,
+    preferences: () => preferences,
+    revealDesktopApp: () => activation.revealDesktopApp(),
+  });
+  const preferences = new DesktopPreferencesStore({
+    application,
+    environment: {},
+    log: shell.log,
+    hasWindowsTray: () => tray.exists,
+  });
+  const close = new MainWindowClose({ ...shell, tray, preferences, quit: () => quit });
+  const openOnboarding = () => {
+    onboarding = open();
+    return onboarding;
+  };
+  return { ...shell, host, log, held, quit, activation, tray, preferences, openMain, openOnboarding };
+}
+
+it("hides on Windows and tells once that it goes on; the tray brings it back", async () => {
+  const { host, tray, openMain, exit, log } = desktop("win32");
+  tray.createWindowsTray();
+  const window = await openMain();
+  for (const _ of [1, 2]) {
+    window.close();
+    expect([window.isDestroyed, window.isVisible]).toEqual([false, false]);
+    chooseEntry(host.trays.allTrays[0]?.menu ?? [], "Open Pellowmarsh");
+    expect(window.isVisible).toBe(true);
+  }
+  expect(host.trays.allTrays[0]?.balloons).toHaveLength(1);
+  expect(window.page.sent.map(({ event }) => event)).toEqual(["onWindowHidden", "onWindowHidden"]);
+
+  exit.phase = "draining";
+  tray.rebuildWindowsTrayMenu();
+  host.trays.allTrays[0]?.clicked.raise();
+  expect(log.at(-1)).toBe("main_window_activation_ignored");
+  expect(() => chooseEntry(host.trays.allTrays[0]?.menu ?? [], "Quit Pellowmarsh")).toThrow("is off");
+});
+
+it("quits on Linux, and on Windows when there is no tray", async () => {
+  for (const platform of ["linux", "win32"] as const) {
+    const { host, tray, openMain } = desktop(platform);
+    host.fail("createTray", new Error("No."));
+    host.application.beforeQuit.listen((event) => event.refuse());
+    expect(tray.createWindowsTray()).toBe(false);
+    (await openMain()).close();
+    expect(host.asked("quit")).toHaveLength(1);
+  }
+});
+
+it("asks before closing when the user wants that, and only once", async () => {
+  const { preferences, openMain, held, quit } = desktop("darwin");
+  await preferences.save({ mainWindowCloseBehavior: "ask" });
+  const window = await openMain();
+  window.close();
+  quit.isPending = true;
+  window.close();
+  expect([held, window.isVisible]).toEqual([[window], true]);
+});
+
+it("shows the onboarding window instead of closing, and does not reload behind it", async () => {
+  const { host, exit, windows, text, openMain, openOnboarding } = desktop("darwin");
+  const reloads: boolean[] = [];
+  const menu = new ApplicationMenu({
+    platform: host,
+    exit,
+    windows,
+    text,
+    downloadDiagnostics: () => {},
+    updates: {
+      desktopUpdateMenuEnabled: true,
+      downloadedUpdateVersion: "3.0.0",
+      applyDownloadedUpdate: () => {},
+      checkForUpdates: () => {},
+    },
+    reloadDesktopWindow: (bypassCache) => void reloads.push(bypassCache),
+  });
+  const window = await openMain();
+  menu.createApplicationMenu();
+  chooseEntry(host.menus.applicationMenu, "View", "Force Reload");
+  chooseEntry(host.menus.applicationMenu, "Pellowmarsh", "Relaunch to Update");
+  const onboarding = openOnboarding();
+  menu.createApplicationMenu();
+  expect(() => chooseEntry(host.menus.applicationMenu, "View", "Reload")).toThrow("is off");
+  window.close();
+  await settle();
+  expect([reloads, window.isDestroyed, onboarding.isFocused]).toEqual([[true], false, true]);
+});
+
+it("answers a second launch only when a window really came up", async () => {
+  const { host, activation, exit, log, windows, openMain } = desktop("linux");
+  const clock = { wall: () => Date.now(), monotonic: () => 0, after: () => () => {} };
+  const written: boolean[] = [];
+  const receipts = new ActivationReceipts(clock);
+  const write = receipts.acknowledgeDesktopActivation.bind(receipts);
+  receipts.acknowledgeDesktopActivation = (...request) => written.push(write(...request)) > 0;
+  const record = (event: string) => void log.push(event);
+  answerSecondLaunches({
+    instance: host.instance,
+    application: host.application,
+    exit,
+    windows,
+    receipts,
+    log: record,
+    deepLinks: new DeepLinks({
+      application: host.application,
+      log: record,
+      windows,
+      documents: { isControlUiShown: () => false },
+      activateMainWindow: (source) => activation.activateMainWindow(source),
+    }),
+    revealDesktopApp: () => activation.revealDesktopApp(),
+  });
+  const again = async () => {
+    const data = { desktopActivation: { ...createDesktopActivationRequest(clock) } };
+    await host.instance.launchAgain(["pellowmarsh"], data);
+    await settle();
+  };
+  const window = await openMain();
+  window.userMinimizes();
+  await again();
+  expect([written, window.isMinimized]).toEqual([[], false]);
+  await again();
+  expect(written).toEqual([true]);
+  exit.phase = "draining";
+  await again();
+  expect(written).toEqual([true]);
+});

@@ -1,0 +1,63 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Clock } from "../core/clock.ts";
+import type { DesktopLog } from "../core/desktop-log.ts";
+import type { GatewayProbes } from "../gateway/gateway-probes.ts";
+import type { Platform } from "../platform/platform.ts";
+import type { DesktopWindows } from "./desktop-windows.ts";
+
+const REQUEST_TIMEOUT_MS = 60_000;
+
+export interface DiagnosticsDownloadDeps {
+  readonly platform: Pick<Platform, "application" | "dialogs" | "fileManager">;
+  readonly clock: Clock;
+  readonly log: DesktopLog;
+  readonly windows: DesktopWindows;
+  readonly gateway: {
+    readonly connection: { readonly gatewayState: { readonly url: string } };
+    readonly probes: Pick<GatewayProbes, "desktopMonitoredFetch">;
+  };
+}
+
+/** Saves the gateway's diagnostics where the user chooses. Without them the logs folder opens: there is always something to attach. */
+export async function downloadDiagnostics(deps: DiagnosticsDownloadDeps): Promise<void> {
+  const { platform, log, gateway } = deps;
+  const { url } = gateway.connection.gatewayState;
+  const openLogs = () => platform.fileManager.openPath(join(platform.application.userDataDir, "logs"));
+  log("diagnostics_download_requested");
+  if (!url) {
+    await openLogs();
+    return;
+  }
+  try {
+    const response = await gateway.probes.desktopMonitoredFetch(`${url}/api/v1/diagnostics/bundle`, {
+      method: "POST",
+      headers: { "Content-Type": "application/json" },
+      body: "{}",
+      signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+    });
+    if (!response.ok) {
+      log("diagnostics_download_failed", { status: response.status });
+      await response.body?.cancel();
+      await openLogs();
+      return;
+    }
+    // Read whole before the dialog: the time would run out while the user is still choosing.
+    const bundle = new Uint8Array(await response.arrayBuffer());
+    const path = await chooseDestination(deps);
+    if (!path) return;
+    await writeFile(path, bundle);
+    log("diagnostics_download_saved", { bytes: bundle.byteLength });
+    platform.fileManager.revealPath(path);
+  } catch (error) {
+    log("diagnostics_download_failed", { error: (error as Error).message });
+    await openLogs();
+  }
+}
+
+function chooseDestination({ platform, clock, windows }: DiagnosticsDownloadDeps): Promise<string | null> {
+  const stamp = new Date(clock.wall()).toISOString().replace(/[:.]/g, "-");
+  const suggested = join(platform.application.downloadsDir, `pellowmarsh-bundle-${stamp}.zip`);
+  const filter = { name: "Zip archive", extensions: ["zip"] };
+  return platform.dialogs.chooseSavePath(windows.currentMainWindow(), { suggested, filter });
+}

@@ -1,0 +1,107 @@
+import type { Clock } from "../core/clock.ts";
+import type { DesktopLog } from "../core/desktop-log.ts";
+import type { DesktopLocale } from "../core/locale.ts";
+import type { Platform } from "../platform/platform.ts";
+import {
+  createDesktopActivationRequest,
+  type DesktopActivationRequest,
+  disposeDesktopActivationRequest,
+  hasDesktopActivationAcknowledgement,
+} from "./activation-receipts.ts";
+
+const LOCK_DEADLINE_MS = 5000;
+/** The holder hears of each failed request; looking for the receipt costs it nothing. */
+const REQUEST_SPACING_MS = 400;
+const POLL_SPACING_MS = 50;
+
+export interface InstanceLockDeps {
+  readonly platform: Pick<Platform, "application" | "instance" | "dialogs">;
+  readonly clock: Clock;
+  readonly log: DesktopLog;
+  readonly startupLog: DesktopLog;
+  readonly locale: DesktopLocale;
+  /** The links that this launch was started with. */
+  readonly deepLinkArguments: readonly string[];
+  /** Stands still without an event loop: before the application is ready, no promise would settle. */
+  sleepBlocking(milliseconds: number): void;
+}
+
+/** Makes this the one running application, or hands over to the one that runs. */
+export class InstanceLock {
+  readonly #deps: InstanceLockDeps;
+  #isAcknowledged = false;
+
+  constructor(deps: InstanceLockDeps) {
+    this.#deps = deps;
+  }
+
+  /** Blocks for at most five seconds: an instance that is just leaving still holds the lock. */
+  acquireSingleInstanceLockWithRetry(): boolean {
+    const { clock, deepLinkArguments, platform } = this.#deps;
+    const deadline = clock.monotonic() + LOCK_DEADLINE_MS;
+    const request = deepLinkArguments.length === 0 ? createDesktopActivationRequest(clock) : null;
+    try {
+      return this.#acquire(deadline, request);
+    } finally {
+      if (request) disposeDesktopActivationRequest(platform.application.userDataDir, request);
+    }
+  }
+
+  #acquire(deadline: number, request: DesktopActivationRequest | null): boolean {
+    const { platform, clock, log, startupLog } = this.#deps;
+    const data = request ? { desktopActivation: { ...request } } : undefined;
+    for (let attempt = 1; ; attempt++) {
+      if (attempt > 1 && this.#sawReceipt(request, attempt)) return false;
+      if (platform.instance.requestInstanceLock(data)) {
+        startupLog("single_instance_lock_acquired", { attempt });
+        return true;
+      }
+      if (!request) {
+        // The failed request has already handed the links over.
+        log("single_instance_deep_link_forwarded", { attempt });
+        return false;
+      }
+      if (clock.monotonic() >= deadline) {
+        log("single_instance_lock_unavailable", { attempt });
+        return false;
+      }
+      const next = Math.min(clock.monotonic() + REQUEST_SPACING_MS, deadline);
+      while (clock.monotonic() < next) {
+        if (this.#sawReceipt(request, attempt)) return false;
+        this.#deps.sleepBlocking(Math.min(POLL_SPACING_MS, Math.max(1, next - clock.monotonic())));
+      }
+    }
+  }
+
+  #sawReceipt(request: DesktopActivationRequest | null, attempt: number): boolean {
+    const { platform, clock, log } = this.#deps;
+    const { userDataDir } = platform.application;
+    if (!request || !hasDesktopActivationAcknowledgement(userDataDir, request, clock)) return false;
+    this.#isAcknowledged = true;
+    log("single_instance_activation_accepted", { attempt });
+    return true;
+  }
+
+  /** Ends this launch: the running application has taken over, or the user learns that it could not be shown. */
+  leaveToExistingInstance(): void {
+    const { platform, log, locale, deepLinkArguments } = this.#deps;
+    const deepLinkHandoff = deepLinkArguments.length > 0;
+    const event = this.#isAcknowledged ? "launch_forwarded_to_existing_instance" : "launch_aborted_lock_held";
+    log(event, { deepLinkHandoff });
+    if (!deepLinkHandoff && !this.#isAcknowledged) {
+      locale.settleBeforeReady();
+      try {
+        const title = locale.text("launch.alreadyRunningTitle");
+        platform.dialogs.showErrorBox(title, locale.text("launch.alreadyRunningMessage"));
+      } catch {
+        // The log says what happened.
+      }
+    }
+    platform.application.quit();
+  }
+}
+
+/** Stops the thread, and with it everything else of this process. */
+export function sleepBlocking(milliseconds: number): void {
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, milliseconds);
+}

@@ -1,0 +1,81 @@
+import { pathToFileURL } from "node:url";
+import { DESKTOP_RENDERER_URL, isDesktopRendererDocumentUrl } from "../core/renderer-address.ts";
+import type { AppWindow } from "../platform/windows.ts";
+import type { DesktopWindows } from "./desktop-windows.ts";
+
+/**
+ * Puts the Control UI or the boot page into the main window, and knows which of them is really there: after a failed
+ * load a page still reads the address that it did not reach.
+ */
+export class MainDocuments {
+  readonly #windows: Pick<DesktopWindows, "currentMainWindow">;
+  readonly #bootPageUrl: string;
+  /** Windows whose last document did not arrive. */
+  readonly #blank = new WeakSet<AppWindow>();
+  #loads = 0;
+
+  constructor(windows: Pick<DesktopWindows, "currentMainWindow">, bootPagePath: string) {
+    this.#windows = windows;
+    this.#bootPageUrl = pathToFileURL(bootPagePath).href;
+  }
+
+  /** Called once for each main window, before its first load. */
+  observe(window: AppWindow): void {
+    window.page.navigationCommitted.listen(({ isTopFrame, status }) => {
+      if (!isTopFrame) return;
+      if (status >= 400) this.#blank.add(window);
+      else this.#blank.delete(window);
+    });
+  }
+
+  isCurrentWindowAtDesktopRenderer(window: AppWindow): boolean {
+    return !this.#blank.has(window) && isDesktopRendererDocumentUrl(window.page.url);
+  }
+
+  /** Whether the main window shows the Control UI now. */
+  isControlUiShown(): boolean {
+    const window = this.#windows.currentMainWindow();
+    return window !== null && this.isCurrentWindowAtDesktopRenderer(window);
+  }
+
+  /** Fails when the Control UI does not arrive. A load that another one replaced has not failed. */
+  async loadDesktopRenderer(window: AppWindow): Promise<void> {
+    const isReached = await this.load(window, DESKTOP_RENDERER_URL);
+    if (isReached && this.#blank.has(window)) {
+      throw new Error("The files of the Control UI are missing. Install Pellowmarsh again.");
+    }
+  }
+
+  /** Puts the Control UI back where the boot page stands. */
+  async loadDesktopRendererIntoCurrentWindow(): Promise<void> {
+    const window = this.#windows.currentMainWindow();
+    if (window && !this.isCurrentWindowAtDesktopRenderer(window)) await this.loadDesktopRenderer(window);
+  }
+
+  /** Loads the boot page, also when it is there already. A failure leaves the window as it was. */
+  async loadBootPage(): Promise<void> {
+    const window = this.#windows.currentMainWindow();
+    if (window) await this.load(window, this.#bootPageUrl).catch(() => {});
+  }
+
+  async restoreMainWindowToBootPage(): Promise<void> {
+    const window = this.#windows.currentMainWindow();
+    if (window && (this.#blank.has(window) || !window.page.url.startsWith("file:")))
+      await this.loadBootPage();
+  }
+
+  /** Answers false when another load took this one's place. */
+  async load(window: AppWindow, url: string): Promise<boolean> {
+    this.#loads += 1;
+    const load = this.#loads;
+    try {
+      await window.page.load(url);
+      return load === this.#loads;
+    } catch (error) {
+      const isReplaced = load !== this.#loads || window.page.isTopFrameLoading;
+      if (isReplaced && !window.isDestroyed) return false;
+      this.#blank.add(window);
+      throw error;
+    }
+  }
+}

@@ -1,0 +1,176 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { installTestRuntime } from "../../companions/gateway/testing.ts";
+import { createMemoryPlatform, type MemoryHost, type MemoryOptions } from "../../hosts/memory/host.ts";
+import { systemClock } from "../core/clock.ts";
+import { startShell } from "./main.ts";
+
+const TIMES = { timeout: 12_000, interval: 10 };
+
+/** The whole application on a desktop in memory, with the real gateway program below it. */
+class RunningShell {
+  readonly userData = mkdtempSync(join(tmpdir(), "shell-"));
+  readonly host: MemoryHost;
+  exitStatus: number | null = null;
+
+  constructor(
+    resourcesDir: string,
+    options: MemoryOptions,
+    commandLine: readonly string[],
+    isHeldElsewhere: boolean,
+  ) {
+    this.host = createMemoryPlatform({
+      isReady: false,
+      resourcesDir,
+      userDataDir: this.userData,
+      ...options,
+    });
+    this.host.instance.isHeldElsewhere = isHeldElsewhere;
+    // The real one does not return; here the test goes on.
+    this.host.application.exitNow = (status) => {
+      this.exitStatus = status;
+      return undefined as never;
+    };
+    startShell(this.host, {
+      environment: { ...process.env, PELLOWMARSH_DESKTOP_SECRET_STORAGE: "plain" },
+      commandLine,
+      clock: systemClock,
+      onSignal: () => {},
+      onUncaughtFailure: () => {},
+    });
+    this.host.becomeReady();
+  }
+
+  get page() {
+    const page = this.host.windows.allWindows[0]?.page;
+    if (!page) throw new Error("There is no main window.");
+    return page;
+  }
+
+  get records(): Readonly<Record<string, unknown>>[] {
+    const text = readFileSync(join(this.host.application.userDataDir, "logs", "desktop.log"), "utf8");
+    return text
+      .trim()
+      .split("\n")
+      .map((line) => JSON.parse(line));
+  }
+
+  ask(operation: string, ...arguments_: unknown[]): Promise<unknown> {
+    return this.host.callBridge(this.page, operation, arguments_);
+  }
+
+  /** The phases that the page has heard. */
+  get phases(): unknown[] {
+    return this.page.sent
+      .filter(({ event }) => event === "onBootStatus")
+      .map(({ data }) => (data as { readonly phaseId: string }).phaseId);
+  }
+
+  untilReady = () => vi.waitFor(() => expect(this.phases.at(-1)).toBe("ready"), TIMES);
+
+  /** Completes in the turn in which the page next hears of the phase. */
+  nextPhase(phaseId: string): Promise<void> {
+    return new Promise((resolve) => {
+      const stopListening = this.page.received.listen(({ data }) => {
+        if ((data as { readonly phaseId?: string } | undefined)?.phaseId !== phaseId) return;
+        stopListening();
+        resolve();
+      });
+    });
+  }
+
+  /** The user quits, and confirms when there is a question. */
+  async end() {
+    const { application, windows } = this.host;
+    application.quit();
+    await vi.waitFor(() => {
+      const dialog = windows.allWindows.find(({ options }) => options.card);
+      if (dialog) this.host.tellBridge(dialog.page, "quitDialogRespond", "confirm");
+      expect(this.exitStatus).toBe(0);
+    }, TIMES);
+    for (const path of [this.userData, application.userDataDir])
+      rmSync(path, { recursive: true, force: true });
+  }
+}
+
+let runtime: Awaited<ReturnType<typeof installTestRuntime>>;
+const shells: RunningShell[] = [];
+const start = (options: MemoryOptions = {}, commandLine: readonly string[] = [], isHeldElsewhere = false) => {
+  const shell = new RunningShell(runtime.directory, options, commandLine, isHeldElsewhere);
+  shells.push(shell);
+  return shell;
+};
+
+beforeAll(async () => {
+  runtime = await installTestRuntime();
+  const controlUi = join(runtime.directory, "runtime", "gateway", "control-ui-dist");
+  mkdirSync(controlUi, { recursive: true });
+  writeFileSync(join(controlUi, "desktop.html"), "<title>Control UI</title>");
+});
+afterEach(async () => {
+  await Promise.all(shells.splice(0).map((shell) => shell.end()));
+});
+afterAll(() => runtime.remove());
+
+const isAlive = (pid: number) => {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+};
+
+it("starts to ready with a gateway of its own, and takes it along when it leaves", async () => {
+  const shell = start({ version: "2.4.0-rc.1" });
+  // Somebody is impatient and starts it again, before there is anything to show.
+  void shell.host.instance.launchAgain(["pellowmarsh"]);
+  await shell.untilReady();
+  expect(shell.host.application.userDataDir).toBe(`${shell.userData}-preview`);
+  expect(shell.page.document).toContain("Control UI");
+  expect(shell.records.filter(({ event }) => event === "startup_stage_attempt_started")).toHaveLength(1);
+  expect(await shell.ask("getGatewayConnection")).toMatchObject({ status: "ready" });
+
+  const status = new Request("pellowmarsh-app://desktop/api/system/status");
+  expect((await shell.host.request("pellowmarsh-app", status)).status).toBe(200);
+});
+
+it("brings a gateway back that crashed, also when the user asks for a new start meanwhile", async () => {
+  const shell = start();
+  await shell.untilReady();
+  const pid = () => Number(shell.records.findLast(({ event }) => event === "gateway_spawned")?.pid);
+  const first = pid();
+  process.kill(first, "SIGKILL");
+  await shell.nextPhase("ready");
+  const second = pid();
+  expect(isAlive(second)).toBe(true);
+
+  process.kill(second, "SIGKILL");
+  // The restart has begun: Retry takes its place, and the user sees no error.
+  await shell.nextPhase("profile");
+  expect(await shell.ask("retryStartup")).toEqual({ ok: true });
+  await shell.untilReady();
+  expect(shell.page.sent.filter(({ event }) => event === "onBootError")).toEqual([]);
+  expect(await shell.ask("getGatewayStatus")).toMatchObject({ status: "ready" });
+  expect([first, second].map(isAlive)).toEqual([false, false]);
+});
+
+it("opens the session of a link that it was started with", async () => {
+  const shell = start({}, ["pellowmarsh", "pellowmarsh://open/session/abc"]);
+  await shell.untilReady();
+  await vi.waitFor(() => expect(shell.records.map(({ event }) => event)).toContain("main_window_activated"));
+  expect(await shell.ask("getPendingSessionDeepLink")).toBe("abc");
+  expect(await shell.ask("getPendingSessionDeepLink")).toBeNull();
+});
+
+it("hands its link over to the instance that runs, and touches nothing of it", async () => {
+  const shell = start({}, ["pellowmarsh", "pellowmarsh://open"], true);
+  await vi.waitFor(() => expect(shell.exitStatus).toBe(0), TIMES);
+  expect(shell.records.map(({ event }) => event).slice(0, 3)).toEqual([
+    "launch",
+    "single_instance_deep_link_forwarded",
+    "launch_aborted_lock_held",
+  ]);
+  expect([readdirSync(shell.userData), shell.host.windows.allWindows]).toEqual([["logs"], []]);
+});

@@ -1,0 +1,308 @@
+import { EventEmitter } from "node:events";
+import { beforeEach, describe, expect, it } from "vitest";
+import { FakeClock, settle } from "../../hosts/memory/fake-clock.ts";
+import { createMemoryPlatform, type MemoryHost } from "../../hosts/memory/host.ts";
+import { BootStatus } from "../core/boot-status.ts";
+import { ExitState } from "../core/exit-state.ts";
+import { OpenFlowAuthority } from "../core/open-flow-authority.ts";
+import { StartupStages } from "../core/startup-stages.ts";
+import { DesktopWriterAdmission } from "../core/writer-admission.ts";
+import { GatewayChildren } from "../gateway/gateway-children.ts";
+import { GatewayConnection } from "../gateway/gateway-connection.ts";
+import { GatewayReadinessTimeoutError } from "../gateway/gateway-lifecycle.ts";
+import type { GatewayState } from "../gateway/gateway-state.ts";
+import { GatewayStartSupersededError } from "../gateway/start-authority.ts";
+import { DesktopRoutingConfigurationError } from "../profile/routing-modes.ts";
+import { SilentTelemetry } from "../telemetry/silent-telemetry.ts";
+import { BootResume } from "./boot-resume.ts";
+import { DesktopWindows } from "./desktop-windows.ts";
+import { MainDocuments } from "./main-documents.ts";
+import { OpenFlow } from "./open-flow.ts";
+
+const CONTROL_UI = "pellowmarsh-app://desktop/chat/new";
+const BOOT_PAGE = "file:///app/boot.html";
+
+/** The application around the open flow: a real window with its documents, and a gateway that the test scripts. */
+class Stage {
+  readonly host: MemoryHost = createMemoryPlatform();
+  readonly clock = new FakeClock();
+  readonly exit = new ExitState();
+  readonly writers = new DesktopWriterAdmission();
+  readonly children = new GatewayChildren();
+  readonly logged: string[] = [];
+  readonly published: string[] = [];
+  readonly appStarts: unknown[] = [];
+  readonly windows = new DesktopWindows({ theme: this.host.theme, onboardingWindow: () => null });
+  readonly documents = new MainDocuments(this.windows, "/app/boot.html");
+  readonly profiles = { activeKey: "primary", active: { home: "/p" }, userDataDir: "/u" };
+  readonly openFlow = new OpenFlowAuthority(this.exit, this.profiles);
+  readonly boot = new BootStatus(
+    {
+      clock: this.clock,
+      startupLog: () => {},
+      text: (key) => key,
+      send: (event, data) => {
+        this.published.push("phaseId" in data ? data.phaseId : `error: ${data.message}`);
+        return this.windows.sendToMainWindow(event, { ...data });
+      },
+      phaseChanged: () => {},
+    },
+    0,
+  );
+  readonly connection = new GatewayConnection({
+    exit: this.exit,
+    profiles: this.profiles as never,
+    stages: new StartupStages(this.clock, () => {}),
+    children: this.children,
+    fileManager: this.host.fileManager,
+    sendGatewayConnection: () => false,
+    requestGateway: async () => new Response(null, { status: 503 }),
+    clearPreviewLeases: () => {},
+    cancelGatewayUnexpectedExitRestart: () => {},
+  });
+  gatewayStartPromise: Promise<GatewayState> | null = null;
+  lateWatches = 0;
+
+  inspect = async () => true;
+  startGateway = async () => this.ownGateway();
+  resumeGateway = async () => this.connection.gatewayState;
+
+  readonly #gateway = {
+    reuseHealthyGatewayState: async () => null,
+    ensureGatewayStarted: () => this.startGateway(),
+    resumeOwnedGatewayStartup: () => this.resumeGateway(),
+    observeLateOwnedGatewayReadiness: () => {
+      this.lateWatches += 1;
+    },
+    dropLateReadiness: () => {},
+    cancelGatewayUnexpectedExitRestart: () => {},
+  };
+  readonly flow: OpenFlow;
+  readonly resume: BootResume;
+
+  constructor() {
+    const log = (event: string) => void this.logged.push(event);
+    const { clock, exit, openFlow, boot, windows, documents, children, connection, writers, profiles } = this;
+    const shared = { clock, exit, openFlow, boot, windows, documents, children, connection, log };
+    const stage = this;
+    this.flow = new OpenFlow({
+      ...shared,
+      stages: new StartupStages(clock, (event, detail) => {
+        if (event === "startup_stage_attempt_finished") this.appStarts.push(detail?.outcome);
+      }),
+      createMainWindow: async () => {
+        if (windows.currentMainWindow()) return;
+        const window = this.host.windows.createWindow({
+          size: { width: 9, height: 9 },
+          page: { devTools: true, dialogs: "on", spellCheck: true },
+        });
+        windows.mainWindow = window;
+        documents.observe(window);
+        await documents.loadDesktopRenderer(window);
+      },
+      inspectActiveProfileBeforeStartup: () => this.inspect(),
+      gateway: this.#gateway,
+      telemetry: {
+        syncDesktopConsentMirror: async () => {},
+        closeTelemetryGate: () => {},
+        finishAppStartSuccess: () => {},
+        finishAppStartFailure: () => {},
+      },
+      onboarding: {
+        onboardingPromptProfileKey: null,
+        forceOnboardingOnNextStartup: false,
+        flows: { active: null },
+        runOnboarding: async () => null,
+      },
+    });
+    this.resume = new BootResume({
+      ...shared,
+      writers,
+      profiles,
+      gateway: {
+        ...this.#gateway,
+        get gatewayStartPromise() {
+          return stage.gatewayStartPromise;
+        },
+      },
+      telemetry: new SilentTelemetry(),
+      forgetSecretStorageChoice: () => {},
+      openOrResumeDesktopApp: () => this.flow.openOrResumeDesktopApp(),
+    });
+  }
+
+  get page() {
+    return this.host.windows.allWindows[0]?.page;
+  }
+
+  ownGateway(): GatewayState {
+    this.children.current = Object.assign(new EventEmitter(), {
+      pid: 7,
+      exitCode: null,
+      signalCode: null,
+    }) as never;
+    this.connection.gatewayProfileKey = "primary";
+    return Object.assign(this.connection.gatewayState, {
+      url: "http://127.0.0.1:1",
+      owned: true,
+      status: "ready",
+    });
+  }
+}
+
+let stage: Stage;
+beforeEach(async () => {
+  stage = new Stage();
+  await stage.host.storages.mainStorage.serve("pellowmarsh-app", async () => new Response("ui"));
+});
+const open = () => stage.flow.openOrResumeDesktopApp();
+
+describe("the open flow", () => {
+  it("starts over for a newer request, and publishes only for that one", async () => {
+    const starts: (() => void)[] = [];
+    stage.startGateway = () => new Promise((resolve) => starts.push(() => resolve(stage.ownGateway())));
+    const first = open();
+    await settle();
+    const second = open();
+    starts[0]?.();
+    await settle();
+    expect(stage.published).toEqual([]);
+    starts[1]?.();
+    await Promise.all([first, second]);
+    expect(starts).toHaveLength(2);
+    expect(stage.published).toEqual(["ready"]);
+    expect(stage.appStarts).toEqual(["cancel", "success"]);
+  });
+
+  it("loses no request that comes in the very turn in which it ends", async () => {
+    let isAskedAgain = false;
+    let again: Promise<void> | null = null;
+    const { isCurrent } = stage.openFlow;
+    stage.openFlow.isCurrent = (authority) => {
+      const answer = isCurrent.call(stage.openFlow, authority);
+      // The last test of the first flow comes after "ready"; the next turn brings another request.
+      if (stage.published.length === 1 && !isAskedAgain) {
+        isAskedAgain = true;
+        queueMicrotask(() => {
+          again = open();
+        });
+      }
+      return answer;
+    };
+    await open();
+    await settle();
+    await again;
+    expect(stage.published).toEqual(["ready", "ready"]);
+  });
+
+  it("leaves the boot page and starts no gateway when the profile needs the user", async () => {
+    let starts = 0;
+    stage.startGateway = async () => {
+      starts += 1;
+      return stage.ownGateway();
+    };
+    stage.inspect = async () => {
+      await stage.documents.restoreMainWindowToBootPage();
+      return false;
+    };
+    await open();
+    expect([stage.page?.url, starts, stage.published]).toEqual([BOOT_PAGE, 0, []]);
+    expect(stage.appStarts).toEqual(["fail"]);
+
+    stage.inspect = async () => true;
+    await open();
+    expect([stage.page?.url, starts, stage.published]).toEqual([CONTROL_UI, 1, ["ready"]]);
+  });
+
+  it.each([
+    ["is not served", null, /^error: ERR_UNKNOWN_URL_SCHEME/],
+    ["has no files", new Response("missing", { status: 404 }), /^error: The files of the Control UI/],
+  ])("shows the boot page when the Control UI %s, and tries again later", async (_, answer, error) => {
+    const { mainStorage } = stage.host.storages;
+    mainStorage.stopServing("pellowmarsh-app");
+    if (answer) await mainStorage.serve("pellowmarsh-app", async () => answer);
+    await open();
+    expect(stage.page?.url).toBe(BOOT_PAGE);
+    expect(stage.published).toEqual([expect.stringMatching(error)]);
+
+    mainStorage.stopServing("pellowmarsh-app");
+    await mainStorage.serve("pellowmarsh-app", async () => new Response("ui"));
+    await open();
+    expect(stage.page?.url).toBe(CONTROL_UI);
+    expect(stage.published.at(-1)).toBe("ready");
+  });
+
+  it.each([
+    ["an ordinary failure", new Error("It broke."), CONTROL_UI, 0],
+    ["a routing conflict", new DesktopRoutingConfigurationError(), BOOT_PAGE, 0],
+    ["a slow gateway", new GatewayReadinessTimeoutError("http://x"), CONTROL_UI, 1],
+  ])("tells of %s where the user sees it", async (_, failure, shown, lateWatches) => {
+    stage.startGateway = async () => {
+      throw failure;
+    };
+    await open();
+    expect(stage.published).toEqual([`error: ${failure.message}`]);
+    expect(stage.connection.gatewayState).toMatchObject({ status: "error", error: failure.message });
+    expect([stage.page?.url, stage.lateWatches]).toEqual([shown, lateWatches]);
+  });
+
+  it("says that everything is ready after a restart, unless it says so itself", async () => {
+    await open();
+    stage.boot.sendBootStatus("control");
+    stage.flow.gatewayRestarted();
+    expect(stage.boot.status.phaseId).toBe("ready");
+
+    stage.boot.sendBootStatus("gateway-start");
+    const opening = open();
+    stage.flow.gatewayRestarted();
+    expect(stage.boot.status.phaseId).toBe("gateway-start");
+    await opening;
+  });
+});
+
+describe("Resume", () => {
+  it("adopts the living gateway, and gives up in silence when it may not act any more", async () => {
+    await open();
+    stage.published.length = 0;
+    expect(await stage.resume.resumeStartup()).toEqual({ ok: true });
+    expect([stage.page?.url, stage.published]).toEqual([CONTROL_UI, ["ready"]]);
+
+    stage.writers.close("update");
+    expect(await stage.resume.resumeStartup()).toEqual({ ok: true });
+    expect([stage.page?.url, stage.published]).toEqual([BOOT_PAGE, ["ready"]]);
+  });
+
+  it("puts the Control UI back after joining a start that took over an external gateway", async () => {
+    await open();
+    stage.published.length = 0;
+    stage.children.current = null;
+    stage.gatewayStartPromise = settle().then(() =>
+      Object.assign(stage.connection.gatewayState, { url: "http://10.0.0.1", owned: false, status: "ready" }),
+    );
+    expect(await stage.resume.resumeStartup()).toEqual({ ok: true });
+    expect([stage.page?.url, stage.published]).toEqual([CONTROL_UI, ["ready"]]);
+  });
+
+  it("opens the application again when there is nothing to resume", async () => {
+    await open();
+    stage.children.current = null;
+    stage.published.length = 0;
+    expect(await stage.resume.resumeStartup()).toEqual({ ok: true });
+    await settle();
+    await settle();
+    expect(stage.published).toEqual(["ready"]);
+  });
+
+  it("reports its own failure, but not that somebody else took over", async () => {
+    await open();
+    stage.resumeGateway = async () => {
+      throw new Error("Still broken.");
+    };
+    expect(await stage.resume.resumeStartup()).toEqual({ ok: false, error: "Still broken." });
+    expect(stage.boot.error?.message).toBe("Still broken.");
+    stage.resumeGateway = async () => {
+      throw new GatewayStartSupersededError();
+    };
+    expect(await stage.resume.resumeStartup()).toEqual({ ok: true });
+  });
+});

@@ -1,0 +1,61 @@
+import type { ExitState } from "../core/exit-state.ts";
+import { OpenPass, type OpenPassDeps } from "./open-pass.ts";
+
+export interface OpenFlowDeps extends OpenPassDeps {
+  readonly exit: ExitState;
+  readonly gateway: OpenPassDeps["gateway"] & {
+    dropLateReadiness(): void;
+    cancelGatewayUnexpectedExitRestart(reason: string): void;
+  };
+}
+
+/**
+ * The one way in which the application brings itself up. Whoever asks while it is on its way makes it start over, so what
+ * it leaves behind always belongs to the newest request.
+ */
+export class OpenFlow {
+  readonly #deps: OpenFlowDeps;
+  #isRunning = false;
+  #run: Promise<void> = Promise.resolve();
+
+  constructor(deps: OpenFlowDeps) {
+    this.#deps = deps;
+  }
+
+  /** Completes when the application is up, or when the start has failed and said so. */
+  openOrResumeDesktopApp(): Promise<void> {
+    this.invalidateDesktopOpenFlow();
+    if (!this.#isRunning) {
+      this.#isRunning = true;
+      this.#run = this.#openUntilCurrent();
+    }
+    return this.#run;
+  }
+
+  /** Takes the authority of everything that began before, and answers the new revision. */
+  invalidateDesktopOpenFlow(): number {
+    const { gateway, openFlow } = this.#deps;
+    gateway.dropLateReadiness();
+    gateway.cancelGatewayUnexpectedExitRestart("desktop open flow invalidated");
+    return openFlow.advance();
+  }
+
+  /** A gateway that crashed is back: a page that has loaded meanwhile waits to hear that everything is ready. */
+  gatewayRestarted(): void {
+    if (!this.#isRunning) this.#deps.boot.sendBootStatus("ready");
+  }
+
+  async #openUntilCurrent(): Promise<void> {
+    const { exit, openFlow } = this.#deps;
+    try {
+      while (!exit.isQuitting) {
+        const authority = openFlow.take();
+        await new OpenPass(this.#deps, authority).run();
+        if (openFlow.isCurrent(authority)) return;
+      }
+    } finally {
+      // In the same turn as the last test: a request right after it must start a flow of its own.
+      this.#isRunning = false;
+    }
+  }
+}

@@ -1,0 +1,199 @@
+import type { BootStatus, DesktopBootPhase } from "../core/boot-status.ts";
+import type { Clock } from "../core/clock.ts";
+import type { DesktopLog } from "../core/desktop-log.ts";
+import type { OpenAuthority, OpenFlowAuthority } from "../core/open-flow-authority.ts";
+import type { StartupStageAttempt, StartupStages } from "../core/startup-stages.ts";
+import { type GatewayChildren, hasGatewayProcessExited } from "../gateway/gateway-children.ts";
+import type { GatewayConnection } from "../gateway/gateway-connection.ts";
+import { GatewayReadinessTimeoutError } from "../gateway/gateway-lifecycle.ts";
+import type { GatewayState } from "../gateway/gateway-state.ts";
+import { GatewayStartSupersededError } from "../gateway/start-authority.ts";
+import { DesktopRoutingConfigurationError } from "../profile/routing-modes.ts";
+import type { DesktopWindows } from "./desktop-windows.ts";
+import type { MainDocuments } from "./main-documents.ts";
+import type { ShellTelemetry } from "./shell-telemetry.ts";
+
+export interface OpenPassDeps {
+  readonly clock: Clock;
+  readonly log: DesktopLog;
+  readonly openFlow: OpenFlowAuthority;
+  readonly stages: StartupStages;
+  readonly boot: BootStatus;
+  readonly windows: DesktopWindows;
+  readonly documents: MainDocuments;
+  createMainWindow(): Promise<unknown>;
+  /** Answers false after the boot page has taken the window, because the profile needs the user. */
+  inspectActiveProfileBeforeStartup(): Promise<boolean>;
+
+  readonly children: GatewayChildren;
+  readonly connection: GatewayConnection;
+  readonly gateway: {
+    reuseHealthyGatewayState(isCurrent: () => boolean): Promise<GatewayState | null>;
+    ensureGatewayStarted(): Promise<GatewayState>;
+    observeLateOwnedGatewayReadiness(): void;
+  };
+  readonly telemetry: Pick<
+    ShellTelemetry,
+    "syncDesktopConsentMirror" | "closeTelemetryGate" | "finishAppStartSuccess" | "finishAppStartFailure"
+  >;
+  readonly onboarding: {
+    onboardingPromptProfileKey: string | null;
+    readonly forceOnboardingOnNextStartup: boolean;
+    readonly flows: { readonly active: object | null };
+    runOnboarding(): Promise<unknown>;
+  };
+}
+
+const FAILURE_STAGES: Readonly<Record<DesktopBootPhase, string>> = {
+  profile: "profile",
+  "gateway-start": "gateway_start",
+  "gateway-health": "gateway_health",
+  control: "control_ui",
+  ready: "ready",
+};
+
+/** The word under which the reliability record keeps how far a start came. */
+export function appStartFailureStage(phase: DesktopBootPhase): string {
+  return FAILURE_STAGES[phase];
+}
+
+/**
+ * One attempt to bring the application up: window, profile, Control UI, gateway. It publishes nothing any more once a
+ * newer request has taken its authority.
+ */
+export class OpenPass {
+  readonly #deps: OpenPassDeps;
+  readonly #authority: OpenAuthority;
+  readonly #attempt: StartupStageAttempt;
+  #holds: () => boolean;
+
+  constructor(deps: OpenPassDeps, authority: OpenAuthority) {
+    this.#deps = deps;
+    this.#authority = authority;
+    this.#holds = () => deps.openFlow.isCurrent(authority);
+    this.#attempt = deps.stages.begin();
+  }
+
+  async run(): Promise<void> {
+    try {
+      await this.#open();
+    } catch (failure) {
+      await this.#fail(failure);
+    } finally {
+      this.#deps.stages.finish(this.#attempt, "cancel", { reason: "startup_authority_changed" });
+    }
+  }
+
+  async #open(): Promise<void> {
+    await this.#deps.createMainWindow();
+    this.#deps.windows.focusMainWindow();
+    const isProfileReady = await this.#inspectProfile();
+    if (isProfileReady) await this.#syncConsentMirror();
+    if (!this.#holds()) return;
+    if (!isProfileReady) return this.#needRecovery();
+
+    // Recovery may have put the boot page there, and the Control UI must be usable while the gateway comes up.
+    await this.#deps.documents.loadDesktopRendererIntoCurrentWindow();
+    if (await this.#obtainGateway()) this.#publishReady();
+  }
+
+  async #inspectProfile(): Promise<boolean> {
+    const { clock, log, stages } = this.#deps;
+    stages.observe("profile-inspect", { operation: "startup" });
+    log("profile_inspect_started");
+    const startedAt = clock.wall();
+    const finished = (detail: object) =>
+      log("profile_inspect_finished", { ...detail, durationMs: Math.max(0, clock.wall() - startedAt) });
+    try {
+      const ready = await this.#deps.inspectActiveProfileBeforeStartup();
+      finished({ ready });
+      return ready;
+    } catch (failure) {
+      finished({ ready: false, failed: true });
+      throw failure;
+    }
+  }
+
+  async #syncConsentMirror(): Promise<void> {
+    const { log, telemetry } = this.#deps;
+    try {
+      await telemetry.syncDesktopConsentMirror();
+    } catch (failure) {
+      telemetry.closeTelemetryGate();
+      log("desktop_telemetry_consent_preflight_failed", { error: messageOf(failure) || "unknown error" });
+    }
+  }
+
+  #needRecovery(): void {
+    const errorCode = "profile_recovery_required";
+    this.#deps.telemetry.finishAppStartFailure(null, { stage: "profile", errorCode });
+    this.#deps.stages.finish(this.#attempt, "fail", { errorCode });
+  }
+
+  /** Answers whether there is a gateway and this attempt still speaks for it. */
+  async #obtainGateway(): Promise<boolean> {
+    const { children, connection, gateway, onboarding } = this.#deps;
+    const reusable = onboarding.forceOnboardingOnNextStartup
+      ? null
+      : await gateway.reuseHealthyGatewayState(this.#holds);
+    if (!this.#holds()) return false;
+    if (!reusable) await gateway.ensureGatewayStarted();
+
+    // From here on the attempt ends with the gateway that it got.
+    const { gatewayState } = connection;
+    const { url, owned } = gatewayState;
+    const child = owned ? children.current : null;
+    const isRequested = this.#holds;
+    const isSameChild = () => child !== null && children.current === child && !hasGatewayProcessExited(child);
+    this.#holds = () =>
+      isRequested() && gatewayState.url === url && gatewayState.owned === owned && (!owned || isSameChild());
+    return this.#holds();
+  }
+
+  #publishReady(): void {
+    const { boot, stages, telemetry } = this.#deps;
+    stages.observe("websocket-connected", { boundary: "main-publication", observed: false });
+    stages.observe("tool-ready", { boundary: "desktop-ready", observed: false });
+    boot.sendBootStatus("ready");
+    telemetry.finishAppStartSuccess();
+    stages.finish(this.#attempt, "success");
+    this.#inviteToOnboarding();
+  }
+
+  #inviteToOnboarding(): void {
+    const { log, onboarding } = this.#deps;
+    const isInvited = onboarding.onboardingPromptProfileKey === this.#authority.profileKey;
+    if (!isInvited || onboarding.flows.active) return;
+    onboarding.onboardingPromptProfileKey = null;
+    onboarding.runOnboarding().catch(() => log("onboarding_invitation_unavailable"));
+  }
+
+  async #fail(failure: unknown): Promise<void> {
+    const { boot, children, connection, documents, gateway, log, stages, telemetry, windows } = this.#deps;
+    // Whoever has taken the gateway over drives it from here, and nothing went wrong.
+    if (!this.#holds() || failure instanceof GatewayStartSupersededError) return;
+    const error = messageOf(failure);
+    if (connection.gatewayState.status !== "ready") {
+      connection.transitionGatewayConnection({ status: "error", error });
+    }
+    log("desktop_open_failed", {
+      profileKind: "primary",
+      gatewayPid: children.current?.pid,
+      gatewayStatus: connection.gatewayState.status,
+      error,
+    });
+    // Without the Control UI, only the boot page can tell the user what happened.
+    if (failure instanceof DesktopRoutingConfigurationError || !documents.isControlUiShown()) {
+      await documents.restoreMainWindowToBootPage();
+    }
+    if (!this.#holds()) return;
+    if (windows.currentMainWindow()) boot.sendBootError(failure);
+    telemetry.finishAppStartFailure(failure);
+    stages.finish(this.#attempt, "fail", { error });
+    if (failure instanceof GatewayReadinessTimeoutError) gateway.observeLateOwnedGatewayReadiness();
+  }
+}
+
+export function messageOf(failure: unknown): string {
+  return failure instanceof Error ? failure.message : String(failure);
+}

@@ -1,0 +1,24 @@
+import type { GatewaySupervision } from "../gateway/gateway-supervision.ts";
+import type { BootResumeDeps } from "./boot-resume.ts";
+import type { BootRetryDeps } from "./boot-retry.ts";
+import type { OpenFlowDeps } from "./open-flow.ts";
+
+type OpeningGateway = OpenFlowDeps["gateway"] & BootResumeDeps["gateway"] & BootRetryDeps["gateway"];
+
+/** The gateway as those see it who bring the application up. */
+export function openingGatewayOf(gateway: GatewaySupervision): OpeningGateway {
+  const { lateReadiness, readiness, restart, start, stop } = gateway;
+  return {
+    get gatewayStartPromise() {
+      return start.gatewayStartPromise;
+    },
+    ensureGatewayStarted: () => start.ensureGatewayStarted(),
+    reuseHealthyGatewayState: (isCurrent) => readiness.reuseHealthyGatewayState(isCurrent),
+    resumeOwnedGatewayStartup: (isCurrent) => readiness.resumeOwnedGatewayStartup(isCurrent),
+    observeLateOwnedGatewayReadiness: () => lateReadiness.observeLateOwnedGatewayReadiness(),
+    dropLateReadiness: () => lateReadiness.dropLateReadiness(),
+    cancelGatewayUnexpectedExitRestart: (reason) => restart.cancelGatewayUnexpectedExitRestart(reason),
+    stopAndJoinAllLifecycleOwnedGateways: () => stop.stopAndJoinAllLifecycleOwnedGateways(),
+    liveLifecycleOwnedGatewayProcesses: () => stop.liveLifecycleOwnedGatewayProcesses(),
+  };
+}

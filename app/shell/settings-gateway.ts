@@ -1,0 +1,21 @@
+import type { GatewaySupervision } from "../gateway/gateway-supervision.ts";
+import type { SettingsGateway } from "../profile/settings-gateway.ts";
+
+/** The gateway as the settings see it. */
+export function settingsGatewayOf(gateway: GatewaySupervision): SettingsGateway {
+  const { children, connection, probes, restart, start, stop } = gateway;
+  return {
+    gatewayState: connection.gatewayState,
+    get gatewayStartPromise() {
+      return start.gatewayStartPromise;
+    },
+    hasCurrentGatewayProcess: () => children.current !== null,
+    hasLiveGatewayProcess: () => stop.liveLifecycleOwnedGatewayProcesses().length > 0,
+    healthCheck: (url) => probes.healthCheck(url),
+    stopOwnedGatewayAndWait: () => stop.stopOwnedGatewayAndWait(),
+    clearReusableGatewayState: () => connection.clearReusableGatewayState(),
+    cancelGatewayUnexpectedExitRestart: (reason) => restart.cancelGatewayUnexpectedExitRestart(reason),
+    noteCancelledStart: () => start.noteCancelledStart(),
+    takeCancelledStart: () => start.takeCancelledStart(),
+  };
+}

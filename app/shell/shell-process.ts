@@ -1,0 +1,23 @@
+import { type Clock, systemClock } from "../core/clock.ts";
+
+/** What the shell takes from its own process, so that a test can start it beside others. */
+export interface ShellProcess {
+  readonly environment: Readonly<NodeJS.ProcessEnv>;
+  readonly commandLine: readonly string[];
+  readonly clock: Clock;
+  onSignal(listener: () => void): void;
+  /** Hears every failure that nothing handled. What follows it stays as it is. */
+  onUncaughtFailure(listener: (failure: unknown) => void): void;
+}
+
+export const realProcess: ShellProcess = {
+  environment: process.env,
+  commandLine: process.argv,
+  clock: systemClock,
+  onSignal(listener) {
+    for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, listener);
+  },
+  onUncaughtFailure(listener) {
+    process.on("uncaughtExceptionMonitor", listener);
+  },
+};

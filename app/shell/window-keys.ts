@@ -1,0 +1,70 @@
+import type { KeyPress, Page } from "../platform/pages.ts";
+
+export const DESKTOP_ZOOM_MIN_FACTOR = 0.5;
+export const DESKTOP_ZOOM_MAX_FACTOR = 3;
+export const DESKTOP_ZOOM_STEP_FACTOR = 1.2;
+
+export type DesktopZoomCommand = "reset" | "in" | "out";
+type Key = Omit<KeyPress, "refuse">;
+
+const ZOOM_KEYS: Readonly<Record<string, DesktopZoomCommand>> = {
+  "0": "reset",
+  Digit0: "reset",
+  Numpad0: "reset",
+  "+": "in",
+  "=": "in",
+  Equal: "in",
+  NumpadAdd: "in",
+  "-": "out",
+  _: "out",
+  Minus: "out",
+  NumpadSubtract: "out",
+};
+
+export function desktopZoomCommandForInput(key: Key, platform: NodeJS.Platform): DesktopZoomCommand | null {
+  const isPrimaryHeld = platform === "darwin" ? key.meta : key.control;
+  if (!isPrimaryHeld || key.alt) return null;
+  return ZOOM_KEYS[key.key] ?? ZOOM_KEYS[key.code] ?? null;
+}
+
+export function desktopZoomFactor(current: number, command: DesktopZoomCommand): number {
+  if (command === "reset") return 1;
+  const next = command === "in" ? current * DESKTOP_ZOOM_STEP_FACTOR : current / DESKTOP_ZOOM_STEP_FACTOR;
+  return Math.min(DESKTOP_ZOOM_MAX_FACTOR, Math.max(DESKTOP_ZOOM_MIN_FACTOR, next));
+}
+
+/** Never on macOS, where the application menu has its own Reload. */
+export function desktopReloadCommandForInput(key: Key, platform: NodeJS.Platform): "reload" | null {
+  if (platform === "darwin" || !key.control || key.alt || key.meta || key.shift) return null;
+  return key.key.toLowerCase() === "r" || key.code === "KeyR" ? "reload" : null;
+}
+
+/** Zooms with the keyboard, before the page sees the key. Answers how to stop. */
+export function installDesktopZoomShortcuts(
+  keys: Page,
+  platform: NodeJS.Platform,
+  zoomed: Page = keys,
+  afterZoom: () => void = () => {},
+): () => void {
+  return keys.keyPressed.listen((press) => {
+    const command = desktopZoomCommandForInput(press, platform);
+    if (!command) return;
+    press.refuse();
+    zoomed.zoom = desktopZoomFactor(zoomed.zoom, command);
+    afterZoom();
+  });
+}
+
+/** Reloads with the keyboard while it is allowed; otherwise the page gets the key. Answers how to stop. */
+export function installDesktopReloadShortcuts(
+  keys: Page,
+  platform: NodeJS.Platform,
+  isAllowed: () => boolean,
+  reload: () => void,
+): () => void {
+  return keys.keyPressed.listen((press) => {
+    if (!desktopReloadCommandForInput(press, platform) || !isAllowed()) return;
+    press.refuse();
+    reload();
+  });
+}

@@ -1,0 +1,59 @@
+import { describe, expect, it } from "vitest";
+import type { BootError, BootPhase, RecoveryInspection } from "./boot-state.ts";
+import { textsFor } from "./boot-texts.ts";
+import { bootView } from "./boot-view.ts";
+
+function view(
+  phaseId: BootPhase,
+  error: BootError | null = null,
+  inspection: Partial<RecoveryInspection> | null = null,
+  isSlow = false,
+) {
+  const found = inspection && {
+    outcome: "recovery_required",
+    stable_code: "x",
+    detail: null,
+    allowed_actions: [],
+    candidates: [],
+    ...inspection,
+  };
+  const recovery = { inspection: found, blocked: found !== null, busy: false, error: null };
+  const { title, actions, phase } = bootView({ status: { phaseId }, error, recovery }, isSlow, true);
+  return { title, phase, actions: actions.map(({ name, path }) => path ?? name) };
+}
+
+describe("what the boot page shows", () => {
+  it("only the progress while the start goes well, and a way out when it does not move", () => {
+    expect(view("control")).toEqual({ title: "starting.title", phase: "control", actions: [] });
+    expect(view("control", null, null, true).actions).toEqual(["resume", "retry"]);
+  });
+
+  it.each([
+    [{ message: "Anything." }, "failed.title", ["resume", "retry"]],
+    [{ message: "PELLOWMARSH_PROFILE_IN_USE: An earlier one." }, "inUse.title", ["resume", "retry"]],
+    [{ message: "Locked.", code: "keychain_unavailable" }, "keychain.title", ["keychain", "resume", "retry"]],
+  ])("%j", (error, title, actions) => {
+    expect(view("profile", error)).toEqual({ title, phase: null, actions });
+  });
+
+  it("only the repairs that the inspection allows", () => {
+    const candidate = { kind: "workspace", path: "/old", exists: true, valid: true };
+    const candidates = [candidate, { ...candidate, path: "/gone", exists: false }];
+    expect(view("profile", null, { candidates }).actions).toEqual(["resume"]);
+    expect(view("profile", null, { allowed_actions: ["recover-transaction"] }).actions).toEqual([
+      "recoverTransaction",
+      "resume",
+    ]);
+    const allowed_actions = ["choose-workspace"];
+    expect(view("profile", null, { candidates, allowed_actions }).actions).toEqual([
+      "/old",
+      "chooseWorkspace",
+      "resume",
+    ]);
+  });
+});
+
+it("speaks English to those whose language it lacks", () => {
+  expect(textsFor("ja")["action.quit"]).toBe("終了");
+  expect(textsFor("xx")["action.quit"]).toBe("Quit");
+});

@@ -1,0 +1,113 @@
+import type { BootPhase, BootState, RecoveryInspection } from "./boot-state.ts";
+import type { TextKey } from "./boot-texts.ts";
+
+export type ActionName =
+  | "resume"
+  | "retry"
+  | "keychain"
+  | "recoverTransaction"
+  | "useWorkspace"
+  | "chooseWorkspace"
+  | "revealData"
+  | "copyDiagnostics"
+  | "showLog"
+  | "quit";
+
+export interface ViewAction {
+  readonly name: ActionName;
+  /** The folder that this action would use. */
+  readonly path?: string;
+}
+
+/** Everything that the page shows, in words that are looked up later. */
+export interface BootView {
+  readonly title: TextKey;
+  readonly message: readonly TextKey[];
+  /** How far the start has come; null when it stands still. */
+  readonly phase: Exclude<BootPhase, "ready"> | null;
+  /** The first is what to do now. */
+  readonly actions: readonly ViewAction[];
+  readonly more: readonly ViewAction[];
+  /** The exact words of the failure, for whoever helps. */
+  readonly details: string | null;
+}
+
+/** What a failure means to the user, told by how its message begins or what it holds. */
+const PROBLEMS: readonly (readonly [RegExp, TextKey, TextKey])[] = [
+  [/^PELLOWMARSH_PROFILE_IN_USE/, "inUse.title", "inUse.message"],
+  [/did not become ready/, "slow.title", "slow.message"],
+  [/AppTranslocation/, "moved.title", "moved.message"],
+  [/^runtime_root_missing|files of the Control UI are missing/, "missing.title", "missing.message"],
+];
+
+const action = (name: ActionName): ViewAction => ({ name });
+const QUIT = action("quit");
+const LOG = action("showLog");
+
+export function bootView({ status, error, recovery }: BootState, isSlow: boolean, isMac: boolean): BootView {
+  const { inspection } = recovery;
+  if (recovery.blocked && inspection) return recoveryView(inspection, recovery.error);
+  const restart = [action("resume"), action("retry")];
+  if (error) {
+    const isLocked = error.code === "keychain_unavailable";
+    const [, title, message] = isLocked
+      ? ([null, "keychain.title", "keychain.message"] as const)
+      : (PROBLEMS.find(([pattern]) => pattern.test(error.message)) ??
+        ([null, "failed.title", "failed.message"] as const));
+    return {
+      title,
+      message: [message],
+      phase: null,
+      actions: isLocked && isMac ? [action("keychain"), ...restart] : restart,
+      more: [LOG, QUIT],
+      details: error.message,
+    };
+  }
+  const { phaseId } = status;
+  if (phaseId === "ready") {
+    return {
+      title: "ready.title",
+      message: ["ready.message"],
+      phase: null,
+      actions: [action("resume")],
+      more: [LOG, QUIT],
+      details: null,
+    };
+  }
+  return {
+    title: "starting.title",
+    message: isSlow ? ["starting.slow"] : [],
+    phase: phaseId,
+    actions: isSlow ? restart : [],
+    more: isSlow ? [LOG, QUIT] : [QUIT],
+    details: null,
+  };
+}
+
+/** Offers only what the inspection allows. */
+function recoveryView(inspection: RecoveryInspection, error: string | null): BootView {
+  const allows = (name: string) => inspection.allowed_actions.includes(name);
+  const actions: ViewAction[] = [];
+  const message: TextKey[] = ["recovery.message"];
+  if (allows("recover-transaction")) {
+    actions.push(action("recoverTransaction"));
+    message.push("recovery.interrupted");
+  }
+  if (allows("choose-workspace")) {
+    const known = inspection.candidates.filter(
+      ({ kind, exists, valid }) => kind !== "state" && exists && valid,
+    );
+    actions.push(...known.map(({ path }): ViewAction => ({ name: "useWorkspace", path })));
+    actions.push(action("chooseWorkspace"));
+    message.push("recovery.workspace");
+  }
+  if (actions.length === 0) message.push("recovery.help");
+  return {
+    title: "recovery.title",
+    message,
+    phase: null,
+    actions: [...actions, action("resume")],
+    more: [action("copyDiagnostics"), action("revealData"), LOG, QUIT],
+    details: [inspection.stable_code, inspection.detail, error].filter(Boolean).join("\n"),
+  };
+}
