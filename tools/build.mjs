@@ -1,5 +1,8 @@
-/** Bundles everything that runs into build/, and lays out the resources as an installed application has them. */
-import { cp, mkdir, rm } from "node:fs/promises";
+/**
+ * Bundles everything that runs into build/, and lays out the resources as an installed application has them. Files are
+ * replaced in place, because an application started from here may still be running.
+ */
+import { cp } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
@@ -19,6 +22,7 @@ const programs = {
 const pages = {
   "chromium/page/bridge.js": { entry: "hosts/chromium/page/bridge.ts", format: "iife" },
   "control-ui/assets/app.js": { entry: "companions/control-ui/page/app.ts", format: "esm" },
+  "resources/boot.js": { entry: "app/src/page/boot.ts", format: "iife" },
   "control-ui/assets/worker.js": { entry: "companions/control-ui/page/worker.ts", format: "esm" },
 };
 
@@ -39,8 +43,6 @@ const bundle = (target, entry, options) =>
   });
 
 export async function buildAll(options = {}) {
-  await rm(out, { recursive: true, force: true });
-  await mkdir(out);
   await Promise.all([
     ...Object.entries(programs).map(([target, entry]) =>
       bundle(target, entry, { platform: "node", target: "node20", format: "esm", sourcemap: "linked" }),
@@ -68,6 +70,9 @@ async function buildResources() {
   await Promise.all(Object.entries(copies).map(([from, to]) => cp(join(page, from), join(controlUi, to))));
   const { installRuntime } = await import("../build/tools/install-runtime.js");
   const resources = join(out, "resources");
+  await Promise.all(
+    ["boot.html", "boot.css"].map((name) => cp(join(root, "app", "src", name), join(resources, name))),
+  );
   await installRuntime(resources, { bundle: join(out, "companions", "gateway.js"), controlUi });
 }
 

@@ -3,10 +3,11 @@
  * exit status. Ctrl-C reaches the application itself, which quits as if the user had asked.
  */
 import { spawn } from "node:child_process";
-import { mkdirSync } from "node:fs";
+import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { ensureBrowser, ensurePackages, root } from "./setup.mjs";
 
+const manifest = JSON.parse(readFileSync(join(root, "app", "package.json"), "utf8"));
 const startedAt = Math.round(performance.timeOrigin);
 const words = process.argv.slice(2);
 const isElectron = words.includes("--electron");
@@ -22,7 +23,7 @@ mkdirSync(companions, { recursive: true, mode: 0o700 });
 
 const own = words.filter((word) => word !== "--electron");
 if (!own.some((word) => word.startsWith("--user-data="))) own.unshift(`--user-data=${userData}`);
-own.unshift(`--resources=${join(root, "build", "resources")}`);
+own.unshift(`--resources=${join(root, "build", "resources")}`, `--app-version=${manifest.version}`);
 
 const program = isElectron
   ? [join(root, "node_modules", "electron", "cli.js"), join(root, "build", "electron")]

@@ -5,6 +5,7 @@ import { ensureBrowser, ensurePackages, root, run } from "./setup.mjs";
 ensurePackages();
 const { buildAll } = await import("./build.mjs");
 await buildAll({ electron: true });
+process.env.PELLOWMARSH_BUILT = "1";
 await ensureBrowser();
 
 const tool = (name) =>

@@ -119,7 +119,10 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     {
       ...ground,
       send: (event, data) => windows.sendToMainWindow(event, data),
-      phaseChanged: (phase) => telemetry.observeAppStartStage(appStartFailureStage(phase)),
+      phaseChanged: (phase) => {
+        telemetry.observeAppStartStage(appStartFailureStage(phase));
+        if (phase === "ready") process.becameReady?.();
+      },
     },
     desktopProcessStartedAt,
   );
@@ -200,7 +203,10 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     hasLiveGatewayChild: () => gateway.stop.liveLifecycleOwnedGatewayProcesses().length > 0,
     recoverVerifiedOrphanGatewayBeforeSpawn: (profile) =>
       gateway.orphans.recoverVerifiedOrphanGatewayBeforeSpawn(profile),
-    stopOwnedGateway: () => gateway.stop.stopOwnedGatewayAndWait(),
+    stopOwnedGateway: async () => {
+      const isOwned = gateway.children.current && gateway.connection.gatewayState.owned;
+      if (isOwned) await gateway.stop.stopOwnedGatewayAndWait();
+    },
   });
   const recoveryOperations = new RecoveryOperations({
     ...maintenanceRoom,

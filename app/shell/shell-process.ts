@@ -8,6 +8,8 @@ export interface ShellProcess {
   onSignal(listener: () => void): void;
   /** Hears every failure that nothing handled. What follows it stays as it is. */
   onUncaughtFailure(listener: (failure: unknown) => void): void;
+  /** Told each time the application has reached "ready". */
+  becameReady?(): void;
 }
 
 export const realProcess: ShellProcess = {

@@ -39,7 +39,7 @@ export function startView(state: DesktopState): () => HTMLElement[] {
     state.note("action", problem || "done");
   };
   const start = attempt(async () => {
-    tasks.push((await api("POST", "tasks", { kind: "thinking", seconds: 120 })) as Task);
+    tasks.push((await api("POST", "tasks", { kind: "running", seconds: 120 })) as Task);
   });
   const end = (task: Task) =>
     attempt(async () => {
@@ -88,7 +88,7 @@ export function startView(state: DesktopState): () => HTMLElement[] {
             h(
               "li",
               {},
-              h("span", {}, `A task is ${task.kind} (${task.id})`),
+              h("span", {}, `Task ${task.id}`),
               h("button", { onclick: end(task) }, "End"),
             ),
           ),

@@ -1,0 +1,133 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { ControlDirectory } from "../companions/common/control.ts";
+import { freePort } from "../companions/gateway/testing.ts";
+import { DevToolsPage, eventually } from "./devtools-page.ts";
+
+const BUILD = join(import.meta.dirname, "..", "build");
+
+export interface LaunchOptions {
+  readonly words?: readonly string[];
+  readonly environment?: Readonly<Record<string, string>>;
+}
+
+/** One user's computer: a user-data directory in which the application can be started again and again. */
+export class Desk {
+  readonly folder = mkdtempSync(join(tmpdir(), "pellowmarsh-e2e-"));
+  readonly userData = join(this.folder, "user");
+  readonly companions = new ControlDirectory(join(this.folder, "companions"));
+  readonly #launched: RunningApplication[] = [];
+
+  async launch(options: LaunchOptions = {}): Promise<RunningApplication> {
+    const port = await freePort();
+    const child = spawn(
+      process.execPath,
+      [
+        "--enable-source-maps",
+        join(BUILD, "chromium", "main.js"),
+        `--resources=${join(BUILD, "resources")}`,
+        `--user-data=${this.userData}`,
+        `--devtools-port=${port}`,
+        "--headless",
+        "--app-version=1.2.3",
+        ...(options.words ?? []),
+      ],
+      {
+        stdio: ["ignore", "pipe", "pipe"],
+        env: {
+          ...process.env,
+          ...this.companions.environment,
+          PELLOWMARSH_START_TIME: String(Date.now()),
+          ...options.environment,
+        },
+      },
+    );
+    const application = new RunningApplication(child, port);
+    this.#launched.push(application);
+    return application;
+  }
+
+  /** The records of the desktop log, oldest first. */
+  log(): readonly Readonly<Record<string, unknown>>[] {
+    const path = join(this.userData, "logs", "desktop.log");
+    if (!existsSync(path)) return [];
+    return readFileSync(path, "utf8")
+      .trimEnd()
+      .split("\n")
+      .map((line) => JSON.parse(line));
+  }
+
+  /** The process id of the gateway that serves the profile, from its own file. */
+  gatewayPid(): number | null {
+    try {
+      return Number(
+        /\d+/.exec(readFileSync(join(this.userData, "pellowmarsh", "state", "gateway.pid"), "utf8")),
+      );
+    } catch {
+      return null;
+    }
+  }
+
+  /** Ends whatever a failed test has left. */
+  async clear(): Promise<void> {
+    for (const { child } of this.#launched) if (child.exitCode === null) child.kill("SIGKILL");
+    const gateway = this.gatewayPid();
+    if (gateway && isAlive(gateway)) process.kill(gateway, "SIGKILL");
+    await eventually("an end", () => this.#launched.every(({ hasEnded }) => hasEnded));
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+  }
+}
+
+export function isAlive(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** One launch of the application. */
+export class RunningApplication {
+  output = "";
+  readonly child: ChildProcess;
+  readonly port: number;
+
+  constructor(child: ChildProcess, port: number) {
+    this.child = child;
+    this.port = port;
+    for (const stream of [child.stdout, child.stderr]) {
+      stream?.setEncoding("utf8").on("data", (text: string) => {
+        this.output += text;
+      });
+    }
+  }
+
+  get hasEnded(): boolean {
+    return this.child.exitCode !== null || this.child.signalCode !== null;
+  }
+
+  async ready(): Promise<void> {
+    await eventually("the ready line", () => {
+      if (this.hasEnded) throw new Error(`The application has ended: ${this.output}`);
+      return /ready in \d+ ms/.test(this.output);
+    });
+  }
+
+  page(address: RegExp): Promise<DevToolsPage> {
+    return DevToolsPage.find(this.port, address);
+  }
+
+  controlUi(): Promise<DevToolsPage> {
+    return this.page(/^https:\/\/desktop\.pellowmarsh-app\.invalid\//);
+  }
+
+  /** Answers the exit status. */
+  async end(signal?: NodeJS.Signals): Promise<number | null> {
+    if (signal) this.child.kill(signal);
+    await eventually("the application's end", () => this.hasEnded);
+    return this.child.exitCode;
+  }
+}

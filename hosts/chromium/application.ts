@@ -1,0 +1,137 @@
+import type { Application } from "../../app/platform/application.ts";
+import type { Refusable } from "../../app/platform/events.ts";
+import { ExitNow } from "../common/exit-now.ts";
+import { refused, Signal } from "../common/signal.ts";
+import type { Browsers } from "./browsers.ts";
+import type { Desk } from "./desk.ts";
+import type { ChromiumPage } from "./page.ts";
+import type { ChromiumWindows } from "./windows.ts";
+
+export interface ApplicationFacts {
+  readonly version: string;
+  readonly isPackaged: boolean;
+  readonly platform: NodeJS.Platform;
+  readonly arch: string;
+  readonly appDir: string;
+  readonly resourcesDir: string;
+  readonly downloadsDir: string;
+  readonly userDataDir: string;
+  readonly locale: string;
+}
+
+export interface ApplicationDeps {
+  readonly windows: ChromiumWindows;
+  readonly browsers: Browsers;
+  readonly desk: Desk;
+  readonly start: () => void;
+  /** Ends the process; a test may only take note. */
+  readonly exit: (status: number) => void;
+}
+
+export class ChromiumApplication implements Application {
+  readonly version: string;
+  readonly isPackaged: boolean;
+  readonly platform: NodeJS.Platform;
+  readonly arch: string;
+  readonly appDir: string;
+  readonly resourcesDir: string;
+  readonly downloadsDir: string;
+  readonly preferredLanguages: readonly string[];
+  readonly engineLocale: string;
+  readonly systemVersion = "";
+  readonly isInApplicationsFolder = true;
+
+  readonly beforeQuit = new Signal<Refusable>();
+  readonly willQuit = new Signal<void>();
+  readonly allWindowsClosed = new Signal<void>();
+  readonly activated: Signal<void>;
+  readonly linkOpened: Signal<{ readonly url: string }>;
+  readonly engineProcessGone = new Signal<{ readonly type: string; readonly reason: string }>();
+
+  readonly #deps: ApplicationDeps;
+  #userDataDir: string;
+  #isAsking = false;
+  #isQuitting = false;
+
+  constructor(facts: ApplicationFacts, deps: ApplicationDeps) {
+    this.version = facts.version;
+    this.isPackaged = facts.isPackaged;
+    this.platform = facts.platform;
+    this.arch = facts.arch;
+    this.appDir = facts.appDir;
+    this.resourcesDir = facts.resourcesDir;
+    this.downloadsDir = facts.downloadsDir;
+    this.preferredLanguages = [facts.locale];
+    this.engineLocale = facts.locale;
+    this.#userDataDir = facts.userDataDir;
+    this.#deps = deps;
+    this.activated = deps.desk.activated;
+    this.linkOpened = deps.desk.linkOpened;
+    deps.windows.allClosed.listen(() => {
+      if (this.#isQuitting) this.#finish();
+      else this.allWindowsClosed.raise();
+    });
+  }
+
+  get userDataDir(): string {
+    return this.#userDataDir;
+  }
+
+  setUserDataDir(path: string): void {
+    this.#userDataDir = path;
+  }
+
+  /** The browser's windows are titled by their pages. */
+  setName(): void {}
+
+  /** Always so: a development browser has no business in the keychain. */
+  useMockKeychain(): void {}
+
+  /** The browser may still be starting: whatever is asked of it meanwhile waits for it, and keeps its order. */
+  async whenReady(): Promise<void> {
+    this.#deps.start();
+    await new Promise((resolve) => setImmediate(resolve));
+  }
+
+  bringToFront(): void {}
+
+  becomeLinkHandler(): boolean {
+    return false;
+  }
+
+  quit(): void {
+    if (this.#isQuitting || this.#isAsking) return;
+    this.#isAsking = true;
+    const isRefused = refused(this.beforeQuit, {});
+    this.#isAsking = false;
+    if (isRefused) return;
+
+    this.#isQuitting = true;
+    const windows = this.#deps.windows.allWindows;
+    if (windows.length === 0) setImmediate(() => this.#finish());
+    for (const window of windows) {
+      if (window.isDestroyed) continue;
+      if (!window.mayClose()) {
+        this.#isQuitting = false;
+        return;
+      }
+      window.destroy();
+    }
+  }
+
+  exitNow(status: number): never {
+    this.#deps.browsers.end();
+    this.#deps.exit(status);
+    throw new ExitNow(status);
+  }
+
+  get focusedPage(): ChromiumPage | null {
+    return this.#deps.windows.focusedPage;
+  }
+
+  async #finish(): Promise<void> {
+    this.willQuit.raise();
+    await this.#deps.browsers.close();
+    this.#deps.exit(Number(process.exitCode ?? 0));
+  }
+}

@@ -1,0 +1,257 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync, mkdirSync, readlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { Readable, Writable } from "node:stream";
+import { setTimeout as wait } from "node:timers/promises";
+import { Connection, type Session } from "./protocol.ts";
+import type { Events, TargetInfo } from "./protocol-types.ts";
+import { BrowserZoom } from "./zoom.ts";
+
+/** It stays off the network by itself, asks nothing and shows nothing of its own. */
+const FLAGS = [
+  "--remote-debugging-pipe",
+  "--test-type",
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--disable-background-networking",
+  "--disable-breakpad",
+  "--disable-client-side-phishing-detection",
+  "--disable-component-update",
+  "--disable-default-apps",
+  "--disable-domain-reliability",
+  "--disable-features=BackForwardCache,MediaRouter,OptimizationHints,Translate",
+  "--disable-hang-monitor",
+  "--disable-popup-blocking",
+  "--disable-quic",
+  "--disable-sync",
+  "--enable-unsafe-extension-debugging",
+  "--hide-crash-restore-bubble",
+  "--metrics-recording-only",
+  "--password-store=basic",
+  "--use-mock-keychain",
+  "--autoplay-policy=no-user-gesture-required",
+  "--proxy-bypass-list=<-loopback>",
+];
+const PREFERENCES = {
+  credentials_enable_service: false,
+  net: { network_prediction_options: 2 },
+  profile: { password_manager_enabled: false },
+};
+
+/** A page that the browser has made and holds until the host has prepared it. */
+export interface Target {
+  readonly id: string;
+  readonly session: Session;
+}
+
+/** Who hears what the browser says about one page. */
+export interface TargetOwner {
+  crashed(reason: string, exitCode: number): void;
+  ended(): void;
+  described(info: TargetInfo): void;
+  /** The page made another one. */
+  opened(target: Target): void;
+}
+
+export interface BrowserOptions {
+  readonly path: string | null;
+  readonly profileDir: string;
+  readonly flags: () => Promise<readonly string[]>;
+  readonly log: (text: string) => void;
+  /** It could not start, or it has gone although nobody here ended it. */
+  readonly ended: (error: Error) => void;
+  /** Decides about each document that is about to be requested. */
+  readonly mayLoad: (request: Events["Fetch.requestPaused"]) => boolean;
+}
+
+/** One running browser, spoken to over its DevTools pipe. It ends when this process does, however that happens. */
+export class Browser {
+  readonly connection: Promise<Connection>;
+  readonly zoom: BrowserZoom;
+  readonly owners = new Map<string, TargetOwner>();
+  readonly #options: BrowserOptions;
+  readonly #arrived = new Map<string, Target>();
+  readonly #awaited = new Map<string, (target: Target) => void>();
+  #process: ChildProcess | null = null;
+  #connection: Connection | null = null;
+  /** Nobody needs to hear of an end that was wanted. */
+  #isWanted = true;
+
+  constructor(options: BrowserOptions) {
+    this.#options = options;
+    this.connection = this.#start();
+    this.connection.catch((error: Error) => this.#end(error));
+    this.zoom = new BrowserZoom(join(options.profileDir, "zoom"), this.connection);
+  }
+
+  async createContext(proxyPort: number): Promise<string> {
+    const { browser } = await this.connection;
+    const { browserContextId } = await browser.send("Target.createBrowserContext", {
+      disposeOnDetach: true,
+      proxyServer: `http://127.0.0.1:${proxyPort}`,
+      proxyBypassList: "<-loopback>",
+    });
+    return browserContextId;
+  }
+
+  async createPage(url: string, browserContextId: string | undefined): Promise<Target> {
+    const { browser } = await this.connection;
+    const { targetId } = await browser.send("Target.createTarget", {
+      url,
+      browserContextId,
+      newWindow: true,
+    });
+    return this.take(targetId);
+  }
+
+  /** The page with this id, or the next one that the page with this id opens. */
+  take(id: string): Promise<Target> {
+    const target = this.#arrived.get(id);
+    this.#arrived.delete(id);
+    return target ? Promise.resolve(target) : new Promise((resolve) => this.#awaited.set(id, resolve));
+  }
+
+  /** The page that the browser was started with. */
+  async firstPage(): Promise<Target> {
+    await this.connection;
+    for (;;) {
+      const [target] = this.#arrived.values();
+      if (target) return this.take(target.id);
+      await wait(2);
+    }
+  }
+
+  /** Lets the browser write down what its pages have stored, for two seconds at most. */
+  async close(): Promise<void> {
+    this.#isWanted = false;
+    const child = this.#process;
+    if (!child || child.exitCode !== null || child.signalCode !== null) return;
+    const ended = new Promise((resolve) => child.once("exit", resolve));
+    this.#connection?.browser.command("Browser.close");
+    await Promise.race([ended, wait(2000, undefined, { ref: false })]);
+    child.kill("SIGKILL");
+    await ended;
+  }
+
+  /** Without waiting. The browser still saves what it can. */
+  end(): void {
+    this.#isWanted = false;
+    this.#process?.kill();
+  }
+
+  #end(error: Error): void {
+    this.#connection?.close();
+    if (!this.#isWanted) return;
+    this.#isWanted = false;
+    this.#options.ended(error);
+  }
+
+  async #start(): Promise<Connection> {
+    const { path, profileDir, flags, log } = this.#options;
+    if (!path)
+      throw new Error(
+        "No Chromium, Chrome or Edge was found. Install one, or name it in PELLOWMARSH_BROWSER.",
+      );
+    mkdirSync(join(profileDir, "Default"), { recursive: true });
+    const preferences = join(profileDir, "Default", "Preferences");
+    if (!existsSync(preferences)) writeFileSync(preferences, JSON.stringify(PREFERENCES));
+    const [own] = await Promise.all([flags(), profileIsFree(profileDir)]);
+    const isRoot = process.getuid?.() === 0;
+    const child = spawn(
+      path,
+      [...FLAGS, `--user-data-dir=${profileDir}`, ...(isRoot ? ["--no-sandbox"] : []), ...own],
+      { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] },
+    );
+    this.#process = child;
+    let complaints = "";
+    child.stderr?.on("data", (text: Buffer) => {
+      complaints = (complaints + text).slice(-2000);
+    });
+    const [, , , input, output] = child.stdio;
+    if (!(input instanceof Writable && output instanceof Readable))
+      throw new Error("The browser has no pipe.");
+
+    const connection = new Connection(input, output, log);
+    this.#connection = connection;
+    const ended = new Promise<never>((_resolve, reject) => {
+      child.once("error", reject);
+      child.once("exit", (status, signal) =>
+        reject(new Error(`The browser ended (${signal ?? `status ${status}`}).\n${complaints}`.trim())),
+      );
+    });
+    ended.catch((error: Error) => this.#end(error));
+    await Promise.race([this.#prepare(connection.browser), ended]);
+    return connection;
+  }
+
+  async #prepare(browser: Session): Promise<void> {
+    browser.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+      // A page that somebody has attached to once more is not a new one.
+      if (targetInfo.type !== "page" || this.owners.has(targetInfo.targetId)) return;
+      const target = { id: targetInfo.targetId, session: browser.other(sessionId) };
+      const key = targetInfo.openerId ?? target.id;
+      const awaited = this.#awaited.get(key);
+      const opener = this.owners.get(targetInfo.openerId ?? "");
+      this.#awaited.delete(key);
+      if (awaited) awaited(target);
+      else if (opener) opener.opened(target);
+      else this.#arrived.set(target.id, target);
+    });
+    browser.on("Target.targetCrashed", ({ targetId, status, errorCode }) =>
+      this.owners.get(targetId)?.crashed(status, errorCode),
+    );
+    browser.on("Target.targetInfoChanged", ({ targetInfo }) =>
+      this.owners.get(targetInfo.targetId)?.described(targetInfo),
+    );
+    browser.on("Target.targetDestroyed", ({ targetId }) => {
+      this.#arrived.delete(targetId);
+      this.owners.get(targetId)?.ended();
+    });
+    browser.on("Fetch.requestPaused", (request) => {
+      const { requestId } = request;
+      if (this.#options.mayLoad(request)) browser.command("Fetch.continueRequest", { requestId });
+      else browser.command("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    });
+    const filter = [{ type: "page" }];
+    await Promise.all([
+      browser.send("Fetch.enable", { patterns: [{ urlPattern: "*", resourceType: "Document" }] }),
+      browser.send("Target.setDiscoverTargets", { discover: true, filter }),
+      browser.send("Target.setAutoAttach", {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter,
+      }),
+    ]);
+  }
+}
+
+/**
+ * Waits for a browser whose application has just died: it may still be writing, and two must never share a profile. After
+ * ten seconds the id belongs to some other program, or else the new browser refuses by itself.
+ */
+async function profileIsFree(profileDir: string): Promise<void> {
+  for (let tries = 0; tries < 500; tries++) {
+    const holder = holderOf(profileDir);
+    if (holder === null || !isRunning(holder)) return;
+    await wait(20);
+  }
+}
+
+/** The browser's own lock, a link named "host-pid". Windows has none; there the browser itself refuses to share. */
+function holderOf(profileDir: string): number | null {
+  try {
+    return Number(/-(\d+)$/.exec(readlinkSync(join(profileDir, "SingletonLock")))?.[1]) || null;
+  } catch {
+    return null;
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,103 @@
+import { join } from "node:path";
+import { Browser } from "./browser.ts";
+import { findBrowser } from "./find-browser.ts";
+import type { Frames } from "./frames.ts";
+import type { ChromiumStorages } from "./storage.ts";
+
+export interface BrowsersOptions {
+  readonly browserPath: string | null;
+  readonly headless: boolean;
+  readonly devToolsPort: number | null;
+  readonly locale: string;
+  readonly log: (text: string) => void;
+  /** A browser could not start, or has ended by itself. */
+  readonly ended: (error: Error) => void;
+}
+
+/**
+ * The two browsers: one has the windows, the other, which never shows itself, has the views. So a view's popups cannot
+ * appear on the screen or take the keyboard.
+ */
+export class Browsers {
+  readonly #options: BrowsersOptions;
+  readonly #folder: () => string;
+  readonly #frames: Frames;
+  readonly #storages: ChromiumStorages;
+  #windows: Browser | null = null;
+  #views: Browser | null = null;
+
+  constructor(options: BrowsersOptions, folder: () => string, frames: Frames, storages: ChromiumStorages) {
+    this.#options = options;
+    this.#folder = folder;
+    this.#frames = frames;
+    this.#storages = storages;
+  }
+
+  /** Starts at the first use. */
+  get windows(): Browser {
+    if (this.#windows) return this.#windows;
+    const { headless, devToolsPort } = this.#options;
+    const { mainStorage } = this.#storages;
+    this.#windows = this.#start("browser", async () => [
+      `--proxy-server=http://127.0.0.1:${await mainStorage.proxy.port}`,
+      // Every window begins like this, and is moved to its place before it shows anything.
+      "--window-position=0,0",
+      "--window-size=100,100",
+      "--app=data:text/html,<title>Pellowmarsh desk</title>",
+      ...(headless ? ["--headless"] : []),
+      ...(devToolsPort === null ? [] : [`--remote-debugging-port=${devToolsPort}`]),
+    ]);
+    mainStorage.isKeptBy(this.#windows);
+    return this.#windows;
+  }
+
+  get views(): Browser {
+    if (this.#views) return this.#views;
+    const { windows } = this;
+    const { devToolsPort } = this.#options;
+    this.#views = this.#start("browser-views", async () => {
+      const { browser } = await windows.connection;
+      const { userAgent } = await browser.send("Browser.getVersion");
+      return [
+        "--headless",
+        "--no-startup-window",
+        // Sites treat a browser that says it is automated as a robot.
+        "--disable-blink-features=AutomationControlled",
+        `--user-agent=${userAgent.replace("Headless", "")}`,
+        // Every view has a storage with a proxy of its own; the browser itself has no business in the network.
+        "--proxy-server=http://127.0.0.1:1",
+        ...(devToolsPort === null ? [] : [`--remote-debugging-port=${devToolsPort + 1}`]),
+      ];
+    });
+    return this.#views;
+  }
+
+  async close(): Promise<void> {
+    this.#views?.end();
+    await this.#windows?.close();
+  }
+
+  end(): void {
+    this.#views?.end();
+    this.#windows?.end();
+  }
+
+  #start(name: string, flags: () => Promise<readonly string[]>): Browser {
+    const { browserPath, locale, log, ended } = this.#options;
+    return new Browser({
+      path: browserPath ?? findBrowser(),
+      profileDir: join(this.#folder(), name),
+      flags: async () => [
+        `--ignore-certificate-errors-spki-list=${this.#storages.certificate.fingerprint}`,
+        `--lang=${locale}`,
+        ...(await flags()),
+      ],
+      log,
+      ended,
+      mayLoad: ({ frameId, request, redirectedRequestId }) => {
+        const frame = this.#frames.find(frameId);
+        return frame?.page.guard.mayLoad(frame, request.url, redirectedRequestId !== undefined) ?? true;
+      },
+    });
+  }
+}

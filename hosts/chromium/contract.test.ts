@@ -1,0 +1,21 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { describeHost } from "../contract/describe-host.ts";
+import { scriptDeeds } from "../contract/script-deeds.ts";
+import { bundlePageScripts } from "./bundle-page-scripts.ts";
+import { createChromiumPlatform } from "./host.ts";
+
+describeHost("chromium", async () => {
+  const pageScriptsDir = await mkdtemp(join(tmpdir(), "pellowmarsh-page-"));
+  await bundlePageScripts(pageScriptsDir);
+  const host = createChromiumPlatform({ headless: true, pageScriptsDir, exit: () => {}, log: console.error });
+  return {
+    platform: host.platform,
+    deeds: scriptDeeds,
+    async end() {
+      await host.close();
+      await rm(pageScriptsDir, { recursive: true });
+    },
+  };
+});

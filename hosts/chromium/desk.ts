@@ -1,0 +1,132 @@
+import { Signal } from "../common/signal.ts";
+import type { DeskCard } from "./wire.ts";
+
+export interface DeskQuestion {
+  readonly title: string;
+  readonly text: string;
+  /** What a text field holds at first, for a path or an answer. */
+  readonly field?: string;
+  /** The browser shows it as well, so the desk need not come forward. */
+  readonly isInBrowser?: boolean;
+  readonly buttons: readonly { readonly label: string; readonly isEnabled?: boolean }[];
+}
+
+/** Something that waits for an answer on the desk. */
+export interface DeskItem extends DeskQuestion {
+  /** Presses the button with this label, after writing into the text field. */
+  press(label: string, field?: string): void;
+}
+
+/** What the application has asked of the desktop, in order. */
+export interface DeskRecord {
+  readonly what: "errorBox" | "openLink" | "openPath" | "revealPath" | "copyText";
+  readonly text: string;
+}
+
+/**
+ * Stands in for the desktop where the browser has nothing to offer: it keeps what the application asked for, and lets a
+ * test (by call) or a developer (on the desk's page) answer.
+ */
+export class Desk {
+  readonly records: DeskRecord[] = [];
+  readonly asked = new Signal<DeskItem>();
+  readonly changed = new Signal<void>();
+
+  /** What else can happen on a desktop. */
+  readonly activated = new Signal<void>();
+  readonly linkOpened = new Signal<{ readonly url: string }>();
+  readonly suspended = new Signal<void>();
+  readonly resumed = new Signal<void>();
+  readonly sessionEndAsked = new Signal<void>();
+  readonly sessionEnding = new Signal<void>();
+
+  readonly #waiting = new Map<number, { question: DeskQuestion; isLasting: boolean; answer: Answer }>();
+  #lastItem = 0;
+
+  constructor() {
+    const events = [
+      ["Suspend", this.suspended],
+      ["Resume", this.resumed],
+      ["Activate", this.activated],
+      ["Ask to end the session", this.sessionEndAsked],
+      ["End the session", this.sessionEnding],
+    ] as const;
+    this.offer({ title: "System", text: "", buttons: events.map(([label]) => ({ label })) }, (button) =>
+      events[button]?.[1].raise(),
+    );
+  }
+
+  /** Everything that waits for an answer, oldest first. */
+  get waiting(): readonly DeskItem[] {
+    return this.#items(false);
+  }
+
+  /** What can be used any number of times: the application's menu, and the system's events. */
+  get offered(): readonly DeskItem[] {
+    return this.#items(true);
+  }
+
+  /** Answers how to take the question back. */
+  ask(question: DeskQuestion, answer: Answer): () => void {
+    const takeBack = this.#add(question, false, answer);
+    this.asked.raise(this.#item(this.#lastItem));
+    return takeBack;
+  }
+
+  /** Something that may be used any number of times, such as the application's menu. */
+  offer(question: DeskQuestion, answer: Answer): () => void {
+    return this.#add(question, true, answer);
+  }
+
+  note(what: DeskRecord["what"], text: string): void {
+    this.records.push({ what, text });
+  }
+
+  press(item: number, button: number, field: string): void {
+    const card = this.#waiting.get(item);
+    if (!card) return;
+    if (!card.isLasting) this.#remove(item);
+    card.answer(button, field);
+  }
+
+  get cards(): readonly DeskCard[] {
+    return [...this.#waiting].reverse().map(([item, { question }]) => ({
+      item,
+      title: question.title,
+      text: question.text,
+      field: question.field ?? null,
+      buttons: question.buttons.map(({ label, isEnabled = true }) => ({ label, isEnabled })),
+    }));
+  }
+
+  #add(question: DeskQuestion, isLasting: boolean, answer: Answer): () => void {
+    const item = ++this.#lastItem;
+    this.#waiting.set(item, { question, isLasting, answer });
+    this.changed.raise();
+    return () => this.#remove(item);
+  }
+
+  #remove(item: number): void {
+    if (this.#waiting.delete(item)) this.changed.raise();
+  }
+
+  #items(isLasting: boolean): readonly DeskItem[] {
+    return [...this.#waiting]
+      .filter(([, card]) => card.isLasting === isLasting)
+      .map(([item]) => this.#item(item));
+  }
+
+  #item(item: number): DeskItem {
+    const question = this.#waiting.get(item)?.question ?? { title: "", text: "", buttons: [] };
+    return {
+      ...question,
+      press: (label, field = question.field ?? "") => {
+        const button = question.buttons.findIndex((one) => one.label === label);
+        if (button < 0) throw new Error(`"${question.title}" has no button "${label}".`);
+        this.press(item, button, field);
+      },
+    };
+  }
+}
+
+type Answer = (button: number, field: string) => void;

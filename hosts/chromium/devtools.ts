@@ -1,0 +1,70 @@
+import type { DevToolsChannel } from "../../app/platform/devtools.ts";
+import { Signal } from "../common/signal.ts";
+import type { Browser } from "./browser.ts";
+import type { PageTarget } from "./page-target.ts";
+import type { Session } from "./protocol.ts";
+
+/** A session of the shell's own beside the host's: neither hears the other's answers, both hear the page's events. */
+export class ChromiumDevTools implements DevToolsChannel {
+  readonly message = new Signal<{ method: string; parameters: unknown; sessionId: string | null }>();
+  readonly detached = new Signal<{ reason: string }>();
+  readonly #browser: Browser;
+  readonly #target: PageTarget;
+  #session: Promise<Session> | null = null;
+
+  constructor(browser: Browser, target: PageTarget) {
+    this.#browser = browser;
+    this.#target = target;
+  }
+
+  get isAttached(): boolean {
+    return this.#session !== null;
+  }
+
+  attach(): void {
+    if (this.#session) throw new Error("The page's DevTools are attached already.");
+    const session = this.#open();
+    this.#session = session;
+    session
+      .then((opened) => opened.closed.listen(() => this.#end(session, "target closed")))
+      .catch((error: Error) => this.#end(session, error.message));
+  }
+
+  detach(): void {
+    const session = this.#session;
+    if (!session) return;
+    this.#end(session, "");
+    Promise.all([session, this.#browser.connection])
+      .then(([{ id }, { browser }]) => browser.command("Target.detachFromTarget", { sessionId: id }))
+      .catch(() => {});
+  }
+
+  async send(method: string, parameters?: object, sessionId?: string): Promise<unknown> {
+    if (!this.#session) throw new Error("The page's DevTools are not attached.");
+    const session = await this.#session;
+    return (sessionId === undefined ? session : session.other(sessionId)).send(method, parameters);
+  }
+
+  async #open(): Promise<Session> {
+    const { id } = await this.#target.ready;
+    const { browser } = await this.#browser.connection;
+    const { sessionId } = await browser.send("Target.attachToTarget", { targetId: id, flatten: true });
+    const session = browser.other(sessionId);
+    this.#hear(session, null);
+    return session;
+  }
+
+  /** A session that the shell opens in this one belongs to the same channel. */
+  #hear(session: Session, sessionId: string | null): void {
+    session.all.listen(({ method, params }) => this.message.raise({ method, parameters: params, sessionId }));
+    session.on("Target.attachedToTarget", (event) =>
+      this.#hear(session.other(event.sessionId), event.sessionId),
+    );
+  }
+
+  #end(session: Promise<Session>, reason: string): void {
+    if (this.#session !== session) return;
+    this.#session = null;
+    this.detached.raise({ reason });
+  }
+}

@@ -1,0 +1,56 @@
+import type { Frame } from "../../app/platform/pages.ts";
+import type { ChromiumPage } from "./page.ts";
+import { addressToShell } from "./private-addresses.ts";
+
+/** One frame of a page. The browser reports every change, so that all of it can be read live. */
+export class ChromiumFrame implements Frame {
+  readonly treeId: number;
+  readonly id: string;
+  readonly page: ChromiumPage;
+  readonly parent: ChromiumFrame | null;
+  isGone = false;
+  #url = "";
+
+  constructor(treeId: number, id: string, page: ChromiumPage, parent: ChromiumFrame | null) {
+    this.treeId = treeId;
+    this.id = id;
+    this.page = page;
+    this.parent = parent;
+  }
+
+  get url(): string {
+    return this.isGone ? "" : this.#url;
+  }
+
+  get top(): ChromiumFrame {
+    return this.parent?.top ?? this;
+  }
+
+  moveTo(browserUrl: string): void {
+    this.#url = addressToShell(browserUrl);
+  }
+}
+
+/** All frames of all pages, by the browser's ids. */
+export class Frames {
+  readonly #frames = new Map<string, ChromiumFrame>();
+  #lastTreeId = 0;
+
+  find(id: string | undefined): ChromiumFrame | null {
+    return this.#frames.get(id ?? "") ?? null;
+  }
+
+  add(id: string, page: ChromiumPage, parent: ChromiumFrame | null): ChromiumFrame {
+    const known = this.#frames.get(id);
+    if (known) return known;
+    const frame = new ChromiumFrame(++this.#lastTreeId, id, page, parent);
+    this.#frames.set(id, frame);
+    return frame;
+  }
+
+  remove(frame: ChromiumFrame): void {
+    frame.isGone = true;
+    this.#frames.delete(frame.id);
+    for (const other of [...this.#frames.values()]) if (other.parent === frame) this.remove(other);
+  }
+}

@@ -1,0 +1,190 @@
+import { randomUUID } from "node:crypto";
+import { readFileSync } from "node:fs";
+import { homedir } from "node:os";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import type { Platform } from "../../app/platform/platform.ts";
+import { ChromiumApplication } from "./application.ts";
+import { BridgeHub } from "./bridge-hub.ts";
+import { Browsers } from "./browsers.ts";
+import { Desk } from "./desk.ts";
+import { DeskPage } from "./desk-page.ts";
+import { ChromiumDialogs } from "./dialogs.ts";
+import { FileKeyEncryption } from "./encryption.ts";
+import { Frames } from "./frames.ts";
+import { InstanceLock } from "./instance-lock.ts";
+import { ChromiumMenus } from "./menus.ts";
+import { OutsideWorld } from "./outside-world.ts";
+import type { PageServices } from "./page-services.ts";
+import { ChromiumStorages } from "./storage.ts";
+import { ChromiumTheme } from "./theme.ts";
+import { NoUpdater, noPorts, noTrays } from "./unsupported.ts";
+import { ChromiumViews } from "./views.ts";
+import { ChromiumWindows } from "./windows.ts";
+
+export interface ChromiumOptions {
+  readonly version?: string;
+  readonly isPackaged?: boolean;
+  readonly appDir?: string;
+  readonly resourcesDir?: string;
+  readonly downloadsDir?: string;
+  readonly userDataDir?: string;
+  /** Another system's name, to try its branches; the browser stays where it is. */
+  readonly platform?: NodeJS.Platform;
+  readonly arch?: string;
+  /** Without windows on a screen; so by itself where there is no display. */
+  readonly headless?: boolean;
+  readonly browserPath?: string;
+  /** Lets a developer's tools look at the windows on this port of 127.0.0.1, and at embedded views on the next one. */
+  readonly devToolsPort?: number;
+  /** Where the bundled page script lies. */
+  readonly pageScriptsDir?: string;
+  readonly log?: (text: string) => void;
+  /** Ends the process. A host inside a test only takes note. */
+  readonly exit?: (status: number) => void;
+}
+
+export interface ChromiumHost {
+  readonly platform: Platform;
+  /** What the application asked of the desktop, and the way to answer. */
+  readonly desk: Desk;
+  /** Ends the browsers and whatever else the host has started. */
+  close(): Promise<void>;
+}
+
+const here = dirname(fileURLToPath(import.meta.url));
+/** The same from the sources and from the bundle: both lie two folders deep. */
+const root = dirname(dirname(here));
+
+/**
+ * The platform on an installed Chromium. Nothing starts before the application has settled its user-data directory and
+ * asked for the instance lock; then the browser starts beside the application's own work.
+ */
+export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumHost {
+  const { headless = !hasDisplay(), pageScriptsDir = join(here, "page") } = options;
+  const log = options.log ?? (() => {});
+  const locale = Intl.DateTimeFormat().resolvedOptions().locale;
+  const folder = () => join(application.userDataDir, "chromium");
+  const frames = new Frames();
+  const desk = new Desk();
+  const storages = new ChromiumStorages();
+  const theme = new ChromiumTheme(() => {
+    for (const page of services.pages) page.command("Emulation.setEmulatedMedia", theme.media);
+  });
+  let lastId = 0;
+  const services: PageServices = {
+    frames,
+    pages: new Set(),
+    bridge: new BridgeHub(),
+    desk,
+    theme,
+    pageCode: readFileSync(join(pageScriptsDir, "bridge.js"), "utf8"),
+    secret: randomUUID(),
+    nextId: () => ++lastId,
+    log,
+  };
+
+  const browsers = new Browsers(
+    {
+      browserPath: options.browserPath ?? null,
+      headless,
+      devToolsPort: options.devToolsPort ?? null,
+      locale,
+      log,
+      ended: (error) => {
+        process.stderr.write(`${error.message}\n`);
+        process.exitCode = 1;
+        for (const page of [...services.pages]) page.ended();
+        application.quit();
+      },
+    },
+    folder,
+    frames,
+    storages,
+  );
+  let deskPage: DeskPage | null = null;
+  const start = (): DeskPage => {
+    if (deskPage) return deskPage;
+    deskPage = new DeskPage(browsers.windows, desk, services.pageCode, headless);
+    deskPage.surroundings().then(
+      (surroundings) => {
+        theme.surroundings = surroundings;
+      },
+      // The browser's end has been told already.
+      () => {},
+    );
+    return deskPage;
+  };
+
+  const windows = new ChromiumWindows({ services, browsers, storages, deskPage: start, headless });
+  const application = new ChromiumApplication(
+    {
+      version: options.version ?? "0.0.0-dev",
+      isPackaged: options.isPackaged ?? true,
+      platform: options.platform ?? process.platform,
+      arch: options.arch ?? process.arch,
+      appDir: options.appDir ?? join(root, "app"),
+      resourcesDir: options.resourcesDir ?? join(root, "build", "resources"),
+      downloadsDir: options.downloadsDir ?? join(homedir(), "Downloads"),
+      userDataDir: options.userDataDir ?? defaultUserDataDir(),
+      locale,
+    },
+    { windows, browsers, desk, start, exit: options.exit ?? ((status) => process.exit(status)) },
+  );
+  const instance = new InstanceLock(folder, () => application.whenReady(), start);
+  const outside = new OutsideWorld(browsers, storages, desk, headless);
+  desk.sessionEndAsked.listen(() => {
+    for (const window of windows.allWindows) window.systemEndAsked.raise();
+  });
+  desk.sessionEnding.listen(() => {
+    for (const window of windows.allWindows) window.systemEnding.raise();
+  });
+
+  return {
+    desk,
+    platform: {
+      application,
+      instance,
+      // Every such address works as soon as a storage serves it.
+      schemes: { declareSchemes: () => {} },
+      windows,
+      views: new ChromiumViews(services, browsers),
+      storages,
+      bridge: services.bridge,
+      dialogs: new ChromiumDialogs(desk),
+      menus: new ChromiumMenus({
+        desk,
+        focusedPage: () => windows.focusedPage,
+        quit: () => application.quit(),
+      }),
+      trays: noTrays,
+      clipboard: outside,
+      fileManager: outside,
+      theme,
+      power: { suspended: desk.suspended, resumed: desk.resumed },
+      encryption: new FileKeyEncryption(() => join(folder(), "encryption.key")),
+      updater: new NoUpdater(),
+      ports: noPorts,
+    },
+    async close() {
+      instance.close();
+      await browsers.close();
+      storages.close();
+    },
+  };
+}
+
+function hasDisplay(): boolean {
+  return process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+}
+
+function defaultUserDataDir(): string {
+  const { env, platform } = process;
+  const home =
+    platform === "win32"
+      ? env.APPDATA
+      : platform === "darwin"
+        ? join(homedir(), "Library", "Application Support")
+        : env.XDG_CONFIG_HOME;
+  return join(home || join(homedir(), ".config"), "Pellowmarsh Development");
+}

@@ -1,0 +1,173 @@
+import { execFileSync } from "node:child_process";
+import {
+  type FSWatcher,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  watch,
+  writeFileSync,
+} from "node:fs";
+import { join } from "node:path";
+import type { Plain } from "../../app/platform/events.ts";
+import type { Instance } from "../../app/platform/instance.ts";
+import { Signal } from "../common/signal.ts";
+import { fromWire, toWire } from "./wire.ts";
+
+interface Launch {
+  readonly commandLine: readonly string[];
+  readonly data: Plain;
+}
+
+const LOCK = /^instance-(\d+)\.lock$/;
+const LAUNCH = /^launch-.*\.json$/;
+
+/**
+ * One holder for each folder. Locks are numbered files that name their process, and the highest counts. Whoever finds its
+ * process dead makes the next number; the file system lets only one succeed. So a lock never has to be taken away.
+ */
+export class InstanceLock implements Instance {
+  readonly secondLaunch = new Signal<Launch>();
+  readonly #folder: () => string;
+  readonly #ready: () => Promise<void>;
+  readonly #granted: () => void;
+  #watcher: FSWatcher | null = null;
+  #launches = 0;
+
+  constructor(folder: () => string, ready: () => Promise<void>, granted: () => void) {
+    this.#folder = folder;
+    this.#ready = ready;
+    this.#granted = granted;
+  }
+
+  requestInstanceLock(data?: Plain): boolean {
+    if (this.#watcher) return true;
+    const folder = this.#folder();
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    if (!takeLock(folder)) {
+      this.#leaveLaunch(folder, { commandLine: process.argv, data });
+      return false;
+    }
+    // What is left of launches that a dead holder never heard of is too old to act on.
+    for (const name of launchesIn(folder)) rmSync(join(folder, name), { force: true });
+    this.#hearLaunches(folder);
+    this.#granted();
+    return true;
+  }
+
+  close(): void {
+    this.#watcher?.close();
+  }
+
+  /** The name sorts by time; the rename makes the file appear whole. */
+  #leaveLaunch(folder: string, launch: Launch): void {
+    const time = String(Date.now()).padStart(15, "0");
+    const order = String(++this.#launches).padStart(6, "0");
+    const name = `launch-${time}-${process.pid}-${order}`;
+    writeFileSync(join(folder, `${name}.part`), toWire(launch), { mode: 0o600 });
+    renameSync(join(folder, `${name}.part`), join(folder, `${name}.json`));
+  }
+
+  #hearLaunches(folder: string): void {
+    let isReady = false;
+    const read = () => {
+      if (!isReady) return;
+      for (const name of launchesIn(folder)) {
+        const path = join(folder, name);
+        const launch = fromWire(readFileSync(path, "utf8")) as Launch;
+        rmSync(path);
+        this.secondLaunch.raise(launch);
+      }
+    };
+    this.#watcher = watch(folder, { persistent: false }, read);
+    this.#ready().then(() => {
+      isReady = true;
+      read();
+    });
+  }
+}
+
+function takeLock(folder: string): boolean {
+  for (;;) {
+    const last = highestLock(folder);
+    if (last > 0 && isHeld(lockPath(folder, last))) return false;
+    const own = last + 1;
+    const part = join(folder, `instance-${process.pid}.part`);
+    writeFileSync(part, `${process.pid} ${startOf(process.pid)}`, { mode: 0o600 });
+    try {
+      linkSync(part, lockPath(folder, own));
+    } catch (error) {
+      if (error instanceof Error && "code" in error && error.code === "EEXIST") continue;
+      throw error;
+    } finally {
+      rmSync(part, { force: true });
+    }
+    // Somebody who had seen the folder long ago may have made a number that was already past.
+    if (highestLock(folder) !== own) {
+      rmSync(lockPath(folder, own), { force: true });
+      continue;
+    }
+    for (const older of locksIn(folder)) if (older < own) rmSync(lockPath(folder, older), { force: true });
+    return true;
+  }
+}
+
+function isHeld(path: string): boolean {
+  let holder: string;
+  try {
+    holder = readFileSync(path, "utf8");
+  } catch {
+    // It was past, and has just been cleared away.
+    return false;
+  }
+  const [pid = "", start = ""] = holder.split(/ (.*)/s);
+  try {
+    process.kill(Number(pid), 0);
+  } catch (error) {
+    if (!(error instanceof Error && "code" in error && error.code === "EPERM")) return false;
+  }
+  // The number may belong to another process by now.
+  return startOf(Number(pid)) === start;
+}
+
+/** Tells a process from a later one with the same id. Windows has no quick answer; there the id must do. */
+function startOf(pid: number): string {
+  if (process.platform === "linux") {
+    try {
+      const text = readFileSync(`/proc/${pid}/stat`, "utf8");
+      // The program's name comes first and may hold anything.
+      return text.slice(text.lastIndexOf(")") + 2).split(" ")[19] ?? "";
+    } catch {
+      return "gone";
+    }
+  }
+  if (process.platform === "win32") return "";
+  try {
+    return execFileSync("ps", ["-o", "lstart=", "-p", String(pid)], { encoding: "utf8" }).trim();
+  } catch {
+    return "gone";
+  }
+}
+
+function locksIn(folder: string): readonly number[] {
+  return readdirSync(folder).flatMap((name) => {
+    const number = LOCK.exec(name)?.[1];
+    return number === undefined ? [] : [Number(number)];
+  });
+}
+
+function highestLock(folder: string): number {
+  return Math.max(0, ...locksIn(folder));
+}
+
+function lockPath(folder: string, number: number): string {
+  return join(folder, `instance-${number}.lock`);
+}
+
+function launchesIn(folder: string): readonly string[] {
+  return readdirSync(folder)
+    .filter((name) => LAUNCH.test(name))
+    .sort();
+}

@@ -1,0 +1,42 @@
+import { resolve } from "node:path";
+import { startShell } from "../../app/shell/main.ts";
+import { realProcess } from "../../app/shell/shell-process.ts";
+import { createChromiumPlatform } from "./host.ts";
+
+/** Starts the application on an installed Chromium. What is no option of this host stays for the application to read. */
+const own = new Map<string, string>();
+const rest = process.argv.filter((argument) => {
+  const [, name = "", value = ""] =
+    /^--(user-data|headless|devtools-port|resources|app-version|unpackaged)(?:=(.*))?$/s.exec(argument) ?? [];
+  if (name) own.set(name, value);
+  return !name;
+});
+// In place: the application may hold the list already.
+process.argv.splice(0, process.argv.length, ...rest);
+
+const pathOf = (name: string) => {
+  const path = own.get(name);
+  return path ? resolve(path) : undefined;
+};
+const port = own.get("devtools-port");
+
+const { platform } = createChromiumPlatform({
+  userDataDir: pathOf("user-data"),
+  resourcesDir: pathOf("resources"),
+  version: own.get("app-version"),
+  isPackaged: !own.has("unpackaged"),
+  headless: own.has("headless") || undefined,
+  devToolsPort: port ? Number(port) : undefined,
+  log: (text) => process.stderr.write(`${text}\n`),
+});
+
+/** When the command began that started the application; this process itself began a little later. */
+const startedAt = Number(process.env.PELLOWMARSH_START_TIME) || performance.timeOrigin;
+let hasBeenReady = false;
+startShell(platform, {
+  ...realProcess,
+  becameReady: () => {
+    if (!hasBeenReady) console.log(`ready in ${Math.round(Date.now() - startedAt)} ms`);
+    hasBeenReady = true;
+  },
+});

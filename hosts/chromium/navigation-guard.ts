@@ -1,0 +1,107 @@
+import { refused } from "../common/signal.ts";
+import type { ChromiumFrame } from "./frames.ts";
+import type { ChromiumPage } from "./page.ts";
+import { addressToBrowser, addressToShell } from "./private-addresses.ts";
+
+/** The browser holds the request for such a document until the host has answered. */
+const HELD = /^(https?|file):/i;
+const OWN_SCHEME = /^pellowmarsh-[a-z]+:/i;
+
+/**
+ * Asks the application about each document that a page wants to load, and knows whether a page that is about to be left
+ * goes somewhere or is being closed.
+ */
+export class NavigationGuard {
+  readonly #page: ChromiumPage;
+  /** Addresses that the application itself is loading: nobody is asked about them. */
+  readonly #ownLoads = new Set<{ readonly url: string }>();
+  /** Whether the page may leave for the navigation that has just begun; null when none has. */
+  #mayLeave: boolean | null = null;
+  #isRequested = false;
+  #next: { readonly frame: ChromiumFrame; readonly url: string } | null = null;
+  #initiator: ChromiumFrame | null = null;
+
+  constructor(page: ChromiumPage) {
+    this.#page = page;
+  }
+
+  async ownLoad<T>(browserUrl: string, load: () => Promise<T>): Promise<T> {
+    const own = { url: withoutFragment(browserUrl) };
+    this.#ownLoads.add(own);
+    try {
+      return await load();
+    } finally {
+      this.#ownLoads.delete(own);
+    }
+  }
+
+  /** The browser is about to request a document. */
+  mayLoad(frame: ChromiumFrame, browserUrl: string, isRedirect: boolean): boolean {
+    const url = withoutFragment(browserUrl);
+    if (!isRedirect && !frame.parent && [...this.#ownLoads].some((own) => own.url === url)) return true;
+    return this.#ask(frame, addressToShell(browserUrl), isRedirect, isRedirect ? null : this.#initiator);
+  }
+
+  /** A page wants to go somewhere. What the browser would not hold is decided here. */
+  requested(frame: ChromiumFrame, url: string): void {
+    this.#initiator = frame;
+    let mayLeave = true;
+    if (!HELD.test(url) && !/^(about|javascript):/i.test(url)) {
+      mayLeave = this.#ask(frame, url, false, frame);
+      if (OWN_SCHEME.test(url)) {
+        // Begun now, it would be cancelled by the navigation that is still under way.
+        this.#next = mayLeave ? { frame, url: addressToBrowser(url) } : null;
+        mayLeave = false;
+      }
+    }
+    if (frame.parent) return;
+    this.#mayLeave = mayLeave;
+    this.#isRequested = true;
+  }
+
+  started(frame: ChromiumFrame): void {
+    if (frame.parent) return;
+    if (!this.#isRequested) this.#mayLeave = true;
+    this.#isRequested = false;
+  }
+
+  /** The navigation has ended one way or the other. */
+  settled(frame: ChromiumFrame): void {
+    this.#loadNext(frame);
+    if (frame.parent) return;
+    this.#mayLeave = null;
+    this.#isRequested = false;
+  }
+
+  /** The page is about to be left: answers whether it may, or null when it is not a navigation but the end. */
+  leaving(): boolean | null {
+    const mayLeave = this.#mayLeave;
+    this.#mayLeave = null;
+    if (mayLeave === false) {
+      this.#isRequested = false;
+      this.#loadNext(this.#next?.frame);
+    }
+    return mayLeave;
+  }
+
+  #ask(frame: ChromiumFrame, url: string, isRedirect: boolean, initiator: ChromiumFrame | null): boolean {
+    const isTopFrame = !frame.parent;
+    return !refused(this.#page.willNavigate, { url, frame, isTopFrame, isRedirect, initiator });
+  }
+
+  /** The browser does not know the application's schemes, so the page goes there under the other name. */
+  #loadNext(frame: ChromiumFrame | undefined): void {
+    if (!this.#next || this.#next.frame !== frame) return;
+    const { url } = this.#next;
+    this.#next = null;
+    this.ownLoad(url, async () => {
+      const { session } = await this.#page.target.ready;
+      await session.send("Page.navigate", { url, frameId: frame.id });
+    }).catch(() => {});
+  }
+}
+
+function withoutFragment(url: string): string {
+  const [address = ""] = url.split("#", 1);
+  return URL.canParse(address) ? new URL(address).href : address;
+}

@@ -1,0 +1,132 @@
+import type { LoadError } from "../../app/platform/pages.ts";
+import type { ChromiumFrame } from "./frames.ts";
+import { loadError } from "./load-errors.ts";
+
+/** What the page tells the application about its loads. */
+export interface NavigationNews {
+  started(url: string, frame: ChromiumFrame): void;
+  committed(url: string, status: number, frame: ChromiumFrame): void;
+  documentReady(): void;
+  finished(): void;
+  failed(error: LoadError, frame: ChromiumFrame): void;
+  /** The true reason, where the browser only saw its proxy give up. */
+  reasonFor(url: string, code: string): string;
+}
+
+interface Step {
+  readonly loaderId: string;
+  readonly frame: ChromiumFrame;
+  readonly url: string;
+  readonly ended: Promise<void>;
+  readonly end: (error: LoadError | null) => void;
+  state: "under way" | "committed" | "ended";
+  status: number;
+}
+
+/** Follows each load from its start to its one end, whatever pieces of news the browser leaves out. */
+export class Navigations {
+  readonly #news: NavigationNews;
+  readonly #steps = new Map<string, Step>();
+  /** The browser's own page in place of one that failed. Nobody is told of its progress. */
+  #showsError = false;
+  readonly #nextStart: { started(step: Step): void; failed(error: LoadError): void }[] = [];
+
+  constructor(news: NavigationNews) {
+    this.#news = news;
+  }
+
+  started(loaderId: string, url: string, frame: ChromiumFrame): void {
+    let end: Step["end"] = () => {};
+    const ended = new Promise<void>((resolve, reject) => {
+      end = (error) => (error ? reject(error) : resolve());
+    });
+    // Only loads of the application have somebody who waits.
+    ended.catch(() => {});
+    const step: Step = { loaderId, frame, url, ended, end, state: "under way", status: -1 };
+    this.#steps.set(loaderId, step);
+    this.#news.started(url, frame);
+    if (!frame.parent) for (const waiting of this.#nextStart.splice(0)) waiting.started(step);
+  }
+
+  answered(loaderId: string, status: number): void {
+    const step = this.#steps.get(loaderId);
+    // A document that did not come over HTTP has no status.
+    if (step && /^(https?|pellowmarsh-\w+):/.test(step.url)) step.status = status;
+  }
+
+  failed(loaderId: string, code: string): void {
+    const step = this.#steps.get(loaderId);
+    if (step && step.state !== "ended") this.#fail(step, code);
+  }
+
+  committed(loaderId: string, frame: ChromiumFrame, failedUrl: string | null): void {
+    const isTop = !frame.parent;
+    if (isTop) this.#showsError = failedUrl !== null;
+    const step = this.#steps.get(loaderId);
+    for (const older of [...this.#steps.values()]) {
+      if (older === step) break;
+      // What began before in this frame, or in one that the new document has swept away, is over.
+      if (older.frame === frame || isTop) this.failed(older.loaderId, "ERR_ABORTED");
+    }
+    if (failedUrl !== null) return this.failed(loaderId, "ERR_FAILED");
+    if (step) step.state = "committed";
+    this.#news.committed(frame.url, step?.status ?? -1, frame);
+    if (!isTop) this.#steps.delete(loaderId);
+  }
+
+  documentReady(): void {
+    if (!this.#showsError) this.#news.documentReady();
+  }
+
+  loaded(): void {
+    if (this.#showsError) return;
+    this.#news.finished();
+    for (const step of [...this.#steps.values()]) {
+      if (step.frame.parent || step.state !== "committed") continue;
+      this.#forget(step);
+      step.end(null);
+    }
+  }
+
+  /** The frame has stopped loading; a load that has not ended by now has failed without a word. */
+  stopped(frame: ChromiumFrame): void {
+    for (const step of [...this.#steps.values()]) {
+      if (step.frame === frame) this.failed(step.loaderId, "ERR_ABORTED");
+    }
+  }
+
+  /** Settles when the load has ended, after everybody has been told. */
+  async outcome(loaderId: string, url: string, errorText: string | undefined): Promise<void> {
+    const step = this.#steps.get(loaderId);
+    const code = errorText?.replace(/^net::/, "");
+    if (step && code) this.failed(loaderId, code);
+    if (step) return step.ended;
+    if (code) throw loadError(this.#news.reasonFor(url, code), url);
+  }
+
+  /** Ends like the next load of the top frame. */
+  nextOutcome(): Promise<void> {
+    return new Promise((resolve, reject) =>
+      this.#nextStart.push({ started: (step) => step.ended.then(resolve, reject), failed: reject }),
+    );
+  }
+
+  /** The page is gone, or its renderer: nothing will be heard of these loads any more. */
+  abandon(code: string): void {
+    for (const loaderId of [...this.#steps.keys()]) this.failed(loaderId, code);
+    for (const waiting of this.#nextStart.splice(0)) waiting.failed(loadError(code, ""));
+  }
+
+  #fail(step: Step, code: string): void {
+    this.#forget(step);
+    const error = loadError(this.#news.reasonFor(step.url, code), step.url);
+    this.#news.failed(error, step.frame);
+    step.end(error);
+  }
+
+  #forget(step: Step): void {
+    step.state = "ended";
+    // The answer to the command that began the load may still be on its way.
+    setTimeout(() => this.#steps.delete(step.loaderId), 1000).unref();
+  }
+}

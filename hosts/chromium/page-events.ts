@@ -1,0 +1,171 @@
+import type { ConsoleMessage } from "../../app/platform/pages.ts";
+import { refused } from "../common/signal.ts";
+import { sendKey } from "./input.ts";
+import type { ChromiumPage } from "./page.ts";
+import type { HostContext } from "./page-target.ts";
+import { addressToShell, toShellForm } from "./private-addresses.ts";
+import type { Session } from "./protocol.ts";
+import type { FromPage } from "./wire.ts";
+
+const LEVELS: Readonly<Record<string, ConsoleMessage["level"]>> = {
+  debug: "debug",
+  verbose: "debug",
+  warning: "warning",
+  error: "error",
+  assert: "error",
+};
+
+/** Keeps a page's record up to date with what the browser reports, for the page itself or one of its frames. */
+export function watchSession(page: ChromiumPage, session: Session): void {
+  const { navigations, guard, services } = page;
+  const { frames } = services;
+
+  session.on("Page.frameAttached", ({ frameId, parentFrameId }) =>
+    frames.add(frameId, page, frames.find(parentFrameId)),
+  );
+  session.on("Page.frameDetached", ({ frameId, reason }) => {
+    const frame = frames.find(frameId);
+    // A frame that moves to another process is still the same frame.
+    if (frame && reason !== "swap") frames.remove(frame);
+  });
+  session.on("Page.frameRequestedNavigation", ({ frameId, url, disposition }) => {
+    const frame = frames.find(frameId);
+    if (frame && disposition === "currentTab") guard.requested(frame, url);
+  });
+  session.on("Page.frameStartedNavigating", ({ frameId, url, loaderId, navigationType }) => {
+    const frame = frames.find(frameId);
+    // The application learns of a step within the document when it is done.
+    if (!frame || /same.?document/i.test(navigationType)) return;
+    guard.started(frame);
+    navigations.started(loaderId, addressToShell(url), frame);
+  });
+  session.on("Page.frameNavigated", ({ frame: { id, parentId, loaderId, url, unreachableUrl } }) => {
+    const frame = frames.find(id) ?? frames.add(id, page, frames.find(parentId));
+    frame.moveTo(url);
+    guard.settled(frame);
+    navigations.committed(loaderId, frame, unreachableUrl ?? null);
+  });
+  session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+    const frame = frames.find(frameId);
+    if (!frame) return;
+    frame.moveTo(url);
+    const step = { url: frame.url, isTopFrame: !frame.parent };
+    page.navigationStarted.raise({ ...step, sameDocument: true });
+    page.navigatedInPage.raise(step);
+    if (!frame.parent) page.readHistory();
+  });
+  session.on("Page.frameStartedLoading", ({ frameId }) => page.setLoading(frameId, true));
+  session.on("Page.frameStoppedLoading", ({ frameId }) => {
+    const frame = frames.find(frameId);
+    if (frame) {
+      guard.settled(frame);
+      navigations.stopped(frame);
+    }
+    page.setLoading(frameId, false);
+  });
+  session.on("Network.requestWillBeSent", ({ requestId, request: { url, method } }) => {
+    // The browser builds these ids from the renderer's process id.
+    page.processId ||= Number(/^(\d+)\.\d+$/.exec(requestId)?.[1] ?? 0);
+    page.storage.sent(addressToShell(url), method);
+  });
+  session.on("Network.responseReceived", ({ requestId, type, response }) => {
+    if (type === "Document") navigations.answered(requestId, response.status);
+  });
+  session.on("Network.loadingFailed", ({ requestId, errorText }) =>
+    navigations.failed(requestId, errorText.replace(/^net::/, "")),
+  );
+  session.on("Page.javascriptDialogOpening", (dialog) => page.dialogs.opened(session, dialog));
+  session.on("Page.javascriptDialogClosed", () => page.dialogs.closed());
+  session.on("Page.windowOpen", ({ url }) => {
+    page.popupUrl = addressToShell(url);
+  });
+  watchConsole(page, session);
+}
+
+/** Only the page's own session tells these two; frames in other processes have their own. */
+export function watchTopSession(page: ChromiumPage, session: Session): void {
+  session.on("Page.domContentEventFired", () => page.navigations.documentReady());
+  session.on("Page.loadEventFired", () => {
+    if (page.place.kind === "window") page.beAsked();
+    page.navigations.loaded();
+  });
+}
+
+function watchConsole(page: ChromiumPage, session: Session): void {
+  const contexts = new Map<number, string>();
+  session.on("Runtime.executionContextCreated", ({ context: { id, auxData } }) => {
+    if (auxData?.frameId) contexts.set(id, auxData.frameId);
+  });
+  session.on("Runtime.executionContextsCleared", () => contexts.clear());
+  const tell = (level: string, text: string, url: string | undefined, line: number, contextId?: number) =>
+    page.consoleMessage.raise({
+      level: LEVELS[level] ?? "info",
+      text: toShellForm(text),
+      source: addressToShell(url ?? ""),
+      line,
+      frame: contextId === undefined ? page.topFrame : page.services.frames.find(contexts.get(contextId)),
+    });
+
+  session.on("Runtime.consoleAPICalled", ({ type, args, stackTrace, executionContextId }) => {
+    const [place] = stackTrace?.callFrames ?? [];
+    const text = args.map(({ value, description }) => description ?? String(value)).join(" ");
+    tell(type, text, place?.url, (place?.lineNumber ?? -1) + 1, executionContextId);
+  });
+  session.on("Runtime.exceptionThrown", ({ exceptionDetails: details }) => {
+    const text = details.exception?.description ?? "";
+    tell(
+      "error",
+      `${details.text} ${text}`.trim(),
+      details.url,
+      details.lineNumber + 1,
+      details.executionContextId,
+    );
+  });
+  session.on("Log.entryAdded", ({ entry: { level, text, url, lineNumber } }) =>
+    tell(level, text, url, lineNumber ?? 0),
+  );
+}
+
+/** Takes what the host's script in a document reports. */
+export function receiveFromPage(page: ChromiumPage, message: FromPage, context: HostContext): void {
+  const { services, target } = page;
+  const frame = services.frames.find(context.frameId);
+  if (message.kind === "request") {
+    const { id, operation } = message;
+    services.bridge
+      .call(operation, { page, frame }, message.arguments)
+      .then((value) => target.tellContext(context, { kind: "answer", id, value }))
+      .catch((error) => target.tellContext(context, { kind: "failure", id, message: messageOf(error) }));
+  } else if (message.kind === "tell") {
+    services.bridge.tell(message.channel, { page, frame }, message.value);
+  } else if (message.kind === "path") {
+    pathOf(context, message.id).then((value) =>
+      target.tellContext(context, { kind: "answer", id: message.id, value }),
+    );
+  } else if (message.kind === "key") {
+    if (!refused(page.keyPressed, message.press)) sendKey(context.session, "down", message.press, true);
+  } else if (message.kind === "mouse") {
+    page.mousePressed.raise();
+  } else if (message.kind === "menu") {
+    page.menuRequested.raise({ ...message.menu, link: addressToShell(message.menu.link), frame });
+  } else {
+    page.place.heard(message);
+  }
+}
+
+async function pathOf({ session, id }: HostContext, fileId: number): Promise<string> {
+  try {
+    const { result } = await session.send("Runtime.evaluate", {
+      expression: `hostFile(${fileId})`,
+      contextId: id,
+    });
+    return (await session.send("DOM.getFileInfo", { objectId: result.objectId })).path;
+  } catch {
+    // The document has gone; nobody is waiting any more.
+    return "";
+  }
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

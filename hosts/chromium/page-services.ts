@@ -1,0 +1,20 @@
+import type { BridgeHub } from "./bridge-hub.ts";
+import type { Desk } from "./desk.ts";
+import type { Frames } from "./frames.ts";
+import type { ChromiumPage } from "./page.ts";
+import type { ChromiumTheme } from "./theme.ts";
+
+/** What all pages of one host share. */
+export interface PageServices {
+  readonly frames: Frames;
+  readonly pages: Set<ChromiumPage>;
+  readonly bridge: BridgeHub;
+  readonly desk: Desk;
+  readonly theme: ChromiumTheme;
+  /** The bundled page script. */
+  readonly pageCode: string;
+  /** A random name that pages cannot guess. */
+  readonly secret: string;
+  nextId(): number;
+  log(text: string): void;
+}

@@ -1,0 +1,177 @@
+import type { Size } from "../../app/platform/events.ts";
+import type { PageScript } from "../../app/platform/pages.ts";
+import type { Browser, Target } from "./browser.ts";
+import { type Session, SessionClosed } from "./protocol.ts";
+import type { WindowBounds } from "./protocol-types.ts";
+import { type FromPage, fromWire, type PageSetup, type ToPage, toWire } from "./wire.ts";
+
+/** A document in which the host's script runs. */
+export interface HostContext {
+  readonly session: Session;
+  readonly id: number;
+  readonly frameId: string;
+}
+
+export interface PageTargetOptions {
+  readonly browser: Browser;
+  readonly target: Promise<Target>;
+  /** The bundled page script. */
+  readonly code: string;
+  readonly secret: string;
+  readonly script: PageScript | null;
+  readonly place: PageSetup["place"];
+  /** Sent to every new page before its first document. */
+  readonly first: readonly (readonly [method: string, params: object])[];
+  /** Called for the page's own session and for that of each frame in another process, before anything happens there. */
+  watch(session: Session): void;
+  receive(message: FromPage, context: HostContext): void;
+}
+
+/**
+ * The browser's end of one page: its sessions, and the host's script in its documents. Commands wait until the page is
+ * prepared, and keep their order.
+ */
+export class PageTarget {
+  readonly ready: Promise<Target>;
+  readonly #options: PageTargetOptions;
+  readonly #contexts = new Map<string, HostContext>();
+  #window: Promise<number> | null = null;
+
+  constructor(options: PageTargetOptions) {
+    this.#options = options;
+    this.ready = options.target.then(async (target) => {
+      await this.#prepare(target.session, true);
+      return target;
+    });
+    this.ready.catch(() => {});
+  }
+
+  command(method: string, params: object = {}): void {
+    this.ready.then(({ session }) => session.command(method, params)).catch(() => {});
+  }
+
+  /** A command of the browser that names this page. */
+  commandBrowser(method: string, params: object = {}): void {
+    this.ready
+      .then(async ({ id }) => {
+        const { browser } = await this.#options.browser.connection;
+        browser.command(method, { targetId: id, ...params });
+      })
+      .catch(() => {});
+  }
+
+  /** Moves or sizes the page's window, or minimises it. */
+  move(bounds: WindowBounds): void {
+    this.#inWindow((browser, windowId) => browser.command("Browser.setWindowBounds", { windowId, bounds }));
+  }
+
+  /** Sizes what the page itself sees, whatever bars its window has. */
+  resize(size: Size): void {
+    this.#inWindow((browser, windowId) => browser.command("Browser.setContentsSize", { windowId, ...size }));
+  }
+
+  async windowState(): Promise<WindowBounds["windowState"]> {
+    const { browser } = await this.#options.browser.connection;
+    const { bounds } = await browser.send("Browser.getWindowBounds", { windowId: await this.#windowId() });
+    return bounds.windowState;
+  }
+
+  /** Dropped when the frame has no document of ours. */
+  tell(frameId: string, message: ToPage): void {
+    const context = this.contextOf(frameId);
+    if (context) this.tellContext(context, message);
+  }
+
+  tellContext(context: HostContext, message: ToPage): void {
+    context.session
+      .send("Runtime.callFunctionOn", {
+        functionDeclaration: "function (text) { hostReceive(text) }",
+        executionContextId: context.id,
+        arguments: [{ value: toWire(message) }],
+      })
+      .catch((error: Error) => {
+        // The document has gone, and with it whoever wanted to know.
+        if (error instanceof SessionClosed || /context/i.test(error.message)) return;
+        throw error;
+      });
+  }
+
+  contextOf(frameId: string): HostContext | null {
+    return [...this.#contexts.values()].findLast((context) => context.frameId === frameId) ?? null;
+  }
+
+  #inWindow(act: (browser: Session, windowId: number) => void): void {
+    Promise.all([this.#options.browser.connection, this.#windowId()])
+      .then(([{ browser }, windowId]) => act(browser, windowId))
+      .catch(() => {});
+  }
+
+  #windowId(): Promise<number> {
+    this.#window ??= this.ready.then(async ({ id }) => {
+      const { browser } = await this.#options.browser.connection;
+      return (await browser.send("Browser.getWindowForTarget", { targetId: id })).windowId;
+    });
+    return this.#window;
+  }
+
+  async #prepare(session: Session, isWhole: boolean): Promise<void> {
+    const { script, place, secret, first, watch } = this.#options;
+    this.#followContexts(session);
+    watch(session);
+    session.on("Target.attachedToTarget", ({ sessionId }) => {
+      this.#prepare(session.other(sessionId), false).catch((error: Error) => {
+        if (!(error instanceof SessionClosed)) throw error;
+      });
+    });
+    const setup: PageSetup = { world: "host", secret, script, place };
+    const commands: (readonly [string, object?])[] = [
+      ["Page.enable"],
+      ["Runtime.enable"],
+      ["Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }],
+      ["Log.enable"],
+      ["Runtime.addBinding", { name: "hostCall", executionContextName: "host" }],
+      ["Page.addScriptToEvaluateOnNewDocument", { worldName: "host", source: this.#source(setup) }],
+    ];
+    if (script && isWhole) {
+      const source = this.#source({ ...setup, world: "page" });
+      commands.push(["Page.addScriptToEvaluateOnNewDocument", { source }]);
+    }
+    commands.push(
+      [
+        "Target.setAutoAttach",
+        { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: "iframe" }] },
+      ],
+      ...(isWhole ? first : []),
+      ["Runtime.runIfWaitingForDebugger"],
+    );
+    // A navigation before the last answer would miss scripts and events.
+    await Promise.all(commands.map(([method, params]) => session.send(method, params)));
+  }
+
+  #source(setup: PageSetup): string {
+    return `(() => { const hostSetup = ${JSON.stringify(setup)};\n${this.#options.code}\n})()`;
+  }
+
+  #followContexts(session: Session): void {
+    const keyOf = (id: number) => `${session.id} ${id}`;
+    session.on("Runtime.executionContextCreated", ({ context: { id, name, auxData } }) => {
+      if (name === "host" && auxData?.frameId) {
+        this.#contexts.set(keyOf(id), { session, id, frameId: auxData.frameId });
+      }
+    });
+    session.on("Runtime.executionContextDestroyed", ({ executionContextId }) =>
+      this.#contexts.delete(keyOf(executionContextId)),
+    );
+    const forget = () => {
+      for (const [key, context] of this.#contexts)
+        if (context.session === session) this.#contexts.delete(key);
+    };
+    session.on("Runtime.executionContextsCleared", forget);
+    session.closed.listen(forget);
+    session.on("Runtime.bindingCalled", ({ payload, executionContextId }) => {
+      const context = this.#contexts.get(keyOf(executionContextId));
+      // Only the host's own script holds the other end.
+      if (context) this.#options.receive(fromWire(payload) as FromPage, context);
+    });
+  }
+}

@@ -1,0 +1,409 @@
+import type { Plain } from "../../app/platform/events.ts";
+import type {
+  Page,
+  PageOptions,
+  PageQuestion,
+  Picture,
+  PopupRequest,
+  UnloadQuestion,
+  WindowAnswer,
+  WindowRequest,
+} from "../../app/platform/pages.ts";
+import type { AppWindow } from "../../app/platform/windows.ts";
+import { goneError } from "../common/gone.ts";
+import { Rule } from "../common/signal.ts";
+import type { Browser, Target, TargetOwner } from "./browser.ts";
+import { ChromiumDevTools } from "./devtools.ts";
+import type { ChromiumFrame } from "./frames.ts";
+import { loadError } from "./load-errors.ts";
+import { NavigationGuard } from "./navigation-guard.ts";
+import { Navigations } from "./navigations.ts";
+import { PageDialogs } from "./page-dialogs.ts";
+import { receiveFromPage, watchSession, watchTopSession } from "./page-events.ts";
+import { ChromiumOffer } from "./page-offer.ts";
+import type { PageServices } from "./page-services.ts";
+import { PageSignals } from "./page-signals.ts";
+import { PageTarget } from "./page-target.ts";
+import { addressToBrowser } from "./private-addresses.ts";
+import { SessionClosed } from "./protocol.ts";
+import type { TargetInfo } from "./protocol-types.ts";
+import type { ChromiumStorage } from "./storage.ts";
+import { notSupported } from "./unsupported.ts";
+import { Watchdog } from "./watchdog.ts";
+import type { FromPage, PageSetup, ToPage } from "./wire.ts";
+
+/** What a page needs of the window or view that it belongs to. */
+export interface PagePlace {
+  readonly kind: PageSetup["place"];
+  readonly window: AppWindow | null;
+  readonly hasKeyboard: boolean;
+  giveKeyboard(): void;
+  applyZoom(factor: number): void;
+  /** Whatever the page's own script noticed that concerns its place. */
+  heard(message: FromPage): void;
+  /** The user closes the window; answers whether it may go. */
+  mayClose(): boolean;
+  ended(): void;
+}
+
+export interface PageParts {
+  readonly services: PageServices;
+  readonly place: PagePlace;
+  readonly browser: Browser;
+  readonly target: Promise<Target>;
+  readonly options: PageOptions;
+  readonly storage: ChromiumStorage;
+}
+
+/** One page in the browser. It answers at once, and lets its commands follow in their order. */
+export class ChromiumPage extends PageSignals implements Page, TargetOwner {
+  readonly id: number;
+  readonly options: PageOptions;
+  readonly storage: ChromiumStorage;
+  readonly services: PageServices;
+  readonly place: PagePlace;
+  readonly target: PageTarget;
+  readonly devTools: ChromiumDevTools;
+  readonly dialogs = new PageDialogs(this);
+  readonly guard = new NavigationGuard(this);
+  readonly navigations: Navigations;
+  throttlesInBackground = true;
+  processId = 0;
+  /** The address that the page last wanted a new window for. */
+  popupUrl = "";
+
+  readonly #browser: Browser;
+  readonly #watchdog = new Watchdog(this);
+  readonly #windowRule = new Rule<(request: WindowRequest) => WindowAnswer>("onWindowRequest");
+  readonly #loadingFrames = new Set<string>();
+  #top: ChromiumFrame | null = null;
+  #isDestroyed = false;
+  #title = "";
+  #zoom = 1;
+  #history: readonly { readonly id: number; readonly url: string }[] = [];
+  #historyIndex = 0;
+
+  constructor({ services, place, browser, target, options, storage }: PageParts) {
+    super();
+    this.id = services.nextId();
+    this.services = services;
+    this.place = place;
+    this.options = options;
+    this.storage = storage;
+    this.#browser = browser;
+    this.navigations = new Navigations({
+      started: (url, frame) =>
+        this.navigationStarted.raise({ url, isTopFrame: !frame.parent, sameDocument: false }),
+      committed: (url, status, frame) => {
+        if (!frame.parent) this.#committed();
+        this.navigationCommitted.raise({ url, status, isTopFrame: !frame.parent });
+      },
+      documentReady: () => this.documentReady.raise(),
+      finished: () => this.loadFinished.raise(),
+      failed: ({ code, number, url }, frame) =>
+        this.loadFailed.raise({ code, number, url, isTopFrame: !frame.parent, frame }),
+      reasonFor: (url, code) => storage.reasonFor(url, code),
+    });
+    this.target = new PageTarget({
+      browser,
+      target: target.then((made) => this.#adopt(made)),
+      code: services.pageCode,
+      secret: services.secret,
+      script: options.script ?? null,
+      place: place.kind,
+      first: [
+        // Without it, a window that nobody sees paints nothing and is never ready to be shown.
+        ["Emulation.setFocusEmulationEnabled", { enabled: true }],
+        ["Emulation.setEmulatedMedia", services.theme.media],
+      ],
+      watch: (session) => watchSession(this, session),
+      receive: (message, context) => receiveFromPage(this, message, context),
+    });
+    this.devTools = new ChromiumDevTools(browser, this.target);
+    services.pages.add(this);
+    storage.pages.add(this);
+    // The browser has failed to make the page, and will never tell of its end.
+    this.target.ready.catch(() => this.ended());
+  }
+
+  get isDestroyed(): boolean {
+    return this.#isDestroyed;
+  }
+
+  get topFrame(): ChromiumFrame | null {
+    return this.#isDestroyed ? null : this.#top;
+  }
+
+  get url(): string {
+    return this.topFrame?.url ?? "";
+  }
+
+  get window(): AppWindow | null {
+    return this.#isDestroyed ? null : this.place.window;
+  }
+
+  get isFocused(): boolean {
+    return !this.#isDestroyed && this.place.hasKeyboard;
+  }
+
+  get title(): string {
+    return this.#isDestroyed ? "" : this.#title;
+  }
+
+  get isLoading(): boolean {
+    return !this.#isDestroyed && this.#loadingFrames.size > 0;
+  }
+
+  get isTopFrameLoading(): boolean {
+    return this.#loadingFrames.has(this.topFrame?.id ?? "");
+  }
+
+  get canGoBack(): boolean {
+    return !this.#isDestroyed && this.#historyIndex > 0;
+  }
+
+  get canGoForward(): boolean {
+    return !this.#isDestroyed && this.#historyIndex < this.#history.length - 1;
+  }
+
+  get zoom(): number {
+    return this.#isDestroyed ? 0 : this.#zoom;
+  }
+
+  set zoom(factor: number) {
+    if (this.#isDestroyed) return;
+    this.#zoom = Math.min(3, Math.max(0.5, factor));
+    this.place.applyZoom(this.#zoom);
+  }
+
+  async load(url: string, request: PopupRequest = {}): Promise<void> {
+    if (request.form) notSupported("a popup request with a form");
+    const browserUrl = addressToBrowser(url);
+    const { session } = await this.#live();
+    await this.guard.ownLoad(browserUrl, async () => {
+      const { loaderId, errorText } = await session
+        .send("Page.navigate", { url: browserUrl, referrer: request.referrer })
+        .catch(asGone);
+      // Without a loader it was a step within the document.
+      if (loaderId !== undefined) await this.navigations.outcome(loaderId, url, errorText);
+      else if (errorText) throw loadError(errorText.replace(/^net::/, ""), url);
+    });
+  }
+
+  async reload({ bypassCache = false }: { readonly bypassCache?: boolean } = {}): Promise<void> {
+    const { session } = await this.#live();
+    await this.guard.ownLoad(addressToBrowser(this.url), async () => {
+      const outcome = this.navigations.nextOutcome();
+      await session.send("Page.reload", { ignoreCache: bypassCache }).catch(asGone);
+      await outcome;
+    });
+  }
+
+  stop(): void {
+    this.command("Page.stopLoading");
+  }
+
+  goBack(): void {
+    this.#goTo(this.#historyIndex - 1);
+  }
+
+  goForward(): void {
+    this.#goTo(this.#historyIndex + 1);
+  }
+
+  focus(): void {
+    if (!this.#isDestroyed) this.place.giveKeyboard();
+  }
+
+  send(event: string, data: Plain): void {
+    this.tell({ kind: "event", name: event, data });
+  }
+
+  tell(message: ToPage): void {
+    const top = this.topFrame;
+    if (top) this.target.tell(top.id, message);
+  }
+
+  sendPort(): void {
+    notSupported("message ports");
+  }
+
+  close({ askPage }: { readonly askPage: boolean }): void {
+    if (this.#isDestroyed) return;
+    if (askPage) return this.command("Page.close");
+    this.#isDestroyed = true;
+    this.target.commandBrowser("Target.closeTarget");
+  }
+
+  async runScript(code: string, world?: 1004 | 1005): Promise<Plain> {
+    const { session, id } = await this.#live();
+    const run = async () => {
+      const own =
+        world &&
+        (await session.send("Page.createIsolatedWorld", { frameId: id, worldName: `world ${world}` }));
+      return session.send("Runtime.evaluate", {
+        expression: code,
+        contextId: own?.executionContextId,
+        awaitPromise: true,
+        returnByValue: true,
+      });
+    };
+    const { result, exceptionDetails } = await run().catch(asGone);
+    if (exceptionDetails) {
+      const { exception, text } = exceptionDetails;
+      throw new Error(exception?.description ?? (exception ? String(exception.value) : text));
+    }
+    return result.value as Plain;
+  }
+
+  async capture(): Promise<Picture> {
+    const { session } = await this.#live();
+    const { data } = await session.send("Page.captureScreenshot", { format: "png" }).catch(asGone);
+    const png = Buffer.from(data, "base64");
+    // A PNG tells its size at a fixed place.
+    return { png, width: png.readUInt32BE(16), height: png.readUInt32BE(20) };
+  }
+
+  find(): number {
+    return notSupported("searching in a page");
+  }
+
+  stopFind(): void {
+    notSupported("searching in a page");
+  }
+
+  setMuted(): void {
+    notSupported("muting a page");
+  }
+
+  copyImageAt(): void {
+    notSupported("copying an image");
+  }
+
+  /** The whole browser is started that way. */
+  limitWebRtc(): void {}
+
+  /** The user answers on the desk or in the browser's own box. */
+  closeNativeDialog(): boolean {
+    return false;
+  }
+
+  onWindowRequest(rule: (request: WindowRequest) => WindowAnswer): void {
+    this.#windowRule.set(rule);
+  }
+
+  onUnloadRequest(rule: () => "leave" | "stay" | UnloadQuestion): void {
+    this.dialogs.unloadRule.set(rule);
+  }
+
+  onQuestion(rule: (question: PageQuestion) => void): void {
+    this.dialogs.questionRule.set(rule);
+  }
+
+  command(method: string, params: object = {}): void {
+    if (!this.#isDestroyed) this.target.command(method, params);
+  }
+
+  /** The browser asks only a page that the user has touched, before each time that it might close. */
+  beAsked(): void {
+    this.command("Runtime.evaluate", { expression: "0", userGesture: true });
+  }
+
+  setLoading(frameId: string, isLoading: boolean): void {
+    const was = this.isLoading;
+    if (isLoading) this.#loadingFrames.add(frameId);
+    else this.#loadingFrames.delete(frameId);
+    if (was !== this.isLoading) this.loadingChanged.raise();
+  }
+
+  readHistory(): void {
+    this.target.ready
+      .then(({ session }) => session.send("Page.getNavigationHistory"))
+      .then(({ entries, currentIndex }) => {
+        this.#history = entries;
+        this.#historyIndex = currentIndex;
+      })
+      .catch(() => {});
+  }
+
+  crashed(status: string, exitCode: number): void {
+    this.processId = 0;
+    this.#loadingFrames.clear();
+    this.navigations.abandon("ERR_FAILED");
+    this.rendererGone.raise({ reason: status, exitCode });
+  }
+
+  described({ title }: TargetInfo): void {
+    if (title === this.#title) return;
+    this.#title = title;
+    this.titleChanged.raise();
+  }
+
+  opened(popup: Target): void {
+    const refuse = () => {
+      popup.session.command("Runtime.runIfWaitingForDebugger");
+      this.#browser.connection.then(({ browser }) =>
+        browser.command("Target.closeTarget", { targetId: popup.id }),
+      );
+    };
+    const offer = new ChromiumOffer(popup);
+    const answer = this.#windowRule.answer?.({ url: this.popupUrl, request: null, offer }) ?? "refuse";
+    if (answer === "refuse") return refuse();
+    try {
+      answer(offer);
+    } catch (error) {
+      refuse();
+      this.services.log(`A popup was not taken over: ${error}`);
+    }
+  }
+
+  ended(): void {
+    if (!this.services.pages.delete(this)) return;
+    this.storage.pages.delete(this);
+    this.#isDestroyed = true;
+    this.processId = 0;
+    this.#watchdog.stop();
+    this.navigations.abandon("ERR_ABORTED");
+    if (this.#top) {
+      this.#browser.owners.delete(this.#top.id);
+      this.services.frames.remove(this.#top);
+    }
+    this.place.ended();
+    this.destroyed.raise();
+  }
+
+  async #live(): Promise<Target> {
+    if (this.#isDestroyed) throw goneError("page");
+    return this.target.ready.catch(asGone);
+  }
+
+  #adopt(target: Target): Target {
+    this.#top = this.services.frames.add(target.id, this, null);
+    this.#browser.owners.set(target.id, this);
+    watchTopSession(this, target.session);
+    return target;
+  }
+
+  #committed(): void {
+    this.processId = 0;
+    this.readHistory();
+    // The browser goes back to its own factor on another origin.
+    if (this.#zoom !== 1) this.place.applyZoom(this.#zoom);
+  }
+
+  #goTo(index: number): void {
+    const entry = this.#history[index];
+    if (!entry || this.#isDestroyed) return;
+    this.guard
+      .ownLoad(entry.url, async () => {
+        const outcome = this.navigations.nextOutcome();
+        this.command("Page.navigateToHistoryEntry", { entryId: entry.id });
+        await outcome;
+      })
+      .catch(() => {});
+  }
+}
+
+function asGone(error: Error): never {
+  throw error instanceof SessionClosed ? goneError("page") : error;
+}

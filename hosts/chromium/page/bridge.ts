@@ -1,0 +1,30 @@
+/**
+ * What the host runs in every page before the page's first script: once in a world of its own, where the bridge and the
+ * keys are handled, and once among the page's scripts, where it only puts up the object that the page may use.
+ */
+import { exposeDesktopBridge } from "../../../app/bridge/page/desktop-bridge.ts";
+import type { PageSetup } from "../wire.ts";
+import { startDesk } from "./desk.ts";
+import { putUpExposedObjects } from "./exposure.ts";
+import { HostLine } from "./host-line.ts";
+import { holdKeys } from "./keys.ts";
+import { ChromiumPageHost } from "./page-host.ts";
+import { ViewCanvases } from "./view-canvases.ts";
+import { watchPage } from "./watch-page.ts";
+
+declare const hostSetup: PageSetup;
+
+if (hostSetup.world === "page") {
+  putUpExposedObjects(hostSetup.secret);
+} else if (hostSetup.world === "desk") {
+  startDesk(new HostLine());
+} else {
+  const line = new HostLine();
+  if (hostSetup.script === "bridge") exposeDesktopBridge(new ChromiumPageHost(line, hostSetup.secret));
+  watchPage(line, hostSetup.place);
+  if (hostSetup.place === "window") {
+    const canvases = window === window.top ? new ViewCanvases(line) : null;
+    holdKeys(line, (target) => canvases?.owns(target) ?? false);
+  }
+  line.tell({ kind: "started" });
+}

@@ -1,0 +1,25 @@
+import { type FromPage, fromWire, type ToPage, toWire } from "../wire.ts";
+
+/** Given by the browser to the host's own world of a page; the page's scripts never see it. */
+declare function hostCall(text: string): void;
+
+/** The line between the host's script in a page and the main process. */
+export class HostLine {
+  readonly #listeners: ((message: ToPage) => void)[] = [];
+
+  constructor() {
+    // The main process calls this function by its name.
+    Reflect.set(globalThis, "hostReceive", (text: string) => {
+      const message = fromWire(text) as ToPage;
+      for (const listener of this.#listeners) listener(message);
+    });
+  }
+
+  tell(message: FromPage): void {
+    hostCall(toWire(message));
+  }
+
+  listen(listener: (message: ToPage) => void): void {
+    this.#listeners.push(listener);
+  }
+}

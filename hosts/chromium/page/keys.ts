@@ -1,0 +1,60 @@
+import { RESENT_KEY_AGE, type WireKey } from "../wire.ts";
+import { isEditable } from "./editable.ts";
+import type { HostLine } from "./host-line.ts";
+
+const READING_KEYS = ["a", "c", "Insert", "Home", "End", "PageUp", "PageDown", "ArrowUp", "ArrowDown"];
+const EDITING_KEYS = [
+  ...READING_KEYS,
+  ...["v", "V", "x", "y", "z", "Z", "b", "i", "u", "ArrowLeft", "ArrowRight", "Backspace", "Delete", "Enter"],
+];
+
+/**
+ * Holds back every key until the main process has decided. A key that nobody refuses comes a second time, and then
+ * reaches the page. What an input method composes passes at once.
+ */
+export function holdKeys(line: HostLine, belongsToView: (target: EventTarget | null) => boolean): void {
+  addEventListener(
+    "keydown",
+    (event) => {
+      if (!event.isTrusted || event.isComposing || belongsToView(event.target)) return;
+      // Part of a letter, or a letter that no key stands for: a copy would lose it.
+      if (["Process", "Dead", "Unidentified"].includes(event.key) || event.keyCode === 0) return;
+      if (isResent(event)) return keepFromBrowser(event);
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      line.tell({ kind: "key", press: describeKey(event) });
+    },
+    { capture: true },
+  );
+}
+
+/** What a page leaves of these keys would reload it, open a tab or zoom: that is for the application alone. */
+function keepFromBrowser(event: KeyboardEvent): void {
+  const isFunctionKey = /^F\d+$/.test(event.key);
+  if (!isFunctionKey && !event.ctrlKey && !event.altKey && !event.metaKey) return;
+  const own = isEditable(event.target) ? EDITING_KEYS : READING_KEYS;
+  if (!event.altKey && own.includes(event.key)) return;
+  // Added only now, it comes after every listener that the page has on its window.
+  addEventListener("keydown", (last) => last.preventDefault(), { once: true });
+}
+
+export function describeKey(event: KeyboardEvent): WireKey {
+  // With AltGr, some systems report Control and Alt for what is plain typing.
+  const isTyping = event.getModifierState("AltGraph");
+  return {
+    key: event.key,
+    code: event.code,
+    control: event.ctrlKey && !isTyping,
+    alt: event.altKey && !isTyping,
+    meta: event.metaKey,
+    shift: event.shiftKey,
+    keyCode: event.keyCode,
+    location: event.location,
+    repeat: event.repeat,
+  };
+}
+
+/** The host dates its keys back: nothing else in an event can carry a mark that pages do not stumble over. */
+function isResent(event: KeyboardEvent): boolean {
+  return event.timeStamp === 0 || performance.now() - event.timeStamp > RESENT_KEY_AGE / 2;
+}

@@ -1,0 +1,110 @@
+import type { WireMenu } from "../wire.ts";
+import { isEditable } from "./editable.ts";
+import type { HostLine } from "./host-line.ts";
+
+/** Tells the main process what the user does to a page and its window, as far as the browser's protocol does not. */
+export function watchPage(line: HostLine, place: "window" | "view"): void {
+  addEventListener("mousedown", (event) => event.isTrusted && line.tell({ kind: "mouse" }), {
+    capture: true,
+  });
+  addEventListener("contextmenu", (event) => {
+    // A page that has its own menu prevents the event.
+    if (!event.isTrusted || event.defaultPrevented) return;
+    event.preventDefault();
+    line.tell({ kind: "menu", menu: describeMenu(event) });
+  });
+  for (const name of ["dragover", "drop"] as const) {
+    addEventListener(name, (event) => {
+      if (event.defaultPrevented || !event.dataTransfer) return;
+      const types = event.dataTransfer.types;
+      // Left alone, the browser would open the file or the link in place of the page.
+      if (types.includes("Files") || (types.includes("text/uri-list") && !isEditable(event.target))) {
+        event.preventDefault();
+        event.dataTransfer.dropEffect = "none";
+      }
+    });
+  }
+  if (window !== window.top) return;
+
+  requestAnimationFrame(() => line.tell({ kind: "painted" }));
+  if (place === "view") return watchCursor(line);
+
+  const tellFocus = () => line.tell({ kind: "focus", hasFocus: document.hasFocus() });
+  const tellShape = () =>
+    line.tell({ kind: "shape", width: innerWidth, height: innerHeight, x: screenX, y: screenY });
+  tellFocus();
+  addEventListener("focus", tellFocus);
+  addEventListener("blur", tellFocus);
+  addEventListener("resize", tellShape);
+  // Nothing tells that a window was moved; the pointer comes back into it afterwards.
+  document.addEventListener("mouseenter", tellShape);
+  document.addEventListener("visibilitychange", () =>
+    line.tell({ kind: "visibility", isVisible: document.visibilityState === "visible" }),
+  );
+  // The question that follows is the only moment at which closing can still be stopped.
+  addEventListener("beforeunload", (event) => event.preventDefault());
+}
+
+function watchCursor(line: HostLine): void {
+  let last = "";
+  addEventListener(
+    "mousemove",
+    (event) => {
+      if (!(event.target instanceof Element)) return;
+      let cursor = getComputedStyle(event.target).cursor;
+      if (cursor === "auto") cursor = isOverText(event) ? "text" : "default";
+      if (cursor === last) return;
+      last = cursor;
+      line.tell({ kind: "cursor", cursor });
+    },
+    { capture: true, passive: true },
+  );
+}
+
+function isOverText(event: MouseEvent): boolean {
+  if (isEditable(event.target)) return true;
+  const place = document.caretPositionFromPoint(event.clientX, event.clientY);
+  if (place?.offsetNode.nodeType !== Node.TEXT_NODE) return false;
+  const range = document.createRange();
+  range.selectNodeContents(place.offsetNode);
+  return [...range.getClientRects()].some(
+    ({ left, right, top, bottom }) =>
+      event.clientX >= left && event.clientX <= right && event.clientY >= top && event.clientY <= bottom,
+  );
+}
+
+function describeMenu(event: MouseEvent): WireMenu {
+  const target = event.target;
+  const editable = isEditable(target);
+  const selectedText = String(getSelection() ?? "") || selectionOfField(target);
+  const can = (command: string) => document.queryCommandEnabled(command);
+  return {
+    x: event.clientX,
+    y: event.clientY,
+    link: target instanceof Element ? (target.closest<HTMLAnchorElement>("a[href]")?.href ?? "") : "",
+    mediaType: mediaTypeOf(target),
+    editable,
+    selectedText,
+    can: {
+      undo: can("undo"),
+      redo: can("redo"),
+      cut: editable && selectedText !== "",
+      copy: selectedText !== "",
+      paste: editable,
+      selectAll: true,
+    },
+  };
+}
+
+function mediaTypeOf(target: EventTarget | null): WireMenu["mediaType"] {
+  if (target instanceof HTMLImageElement) return "image";
+  if (target instanceof HTMLVideoElement) return "video";
+  if (target instanceof HTMLAudioElement) return "audio";
+  if (target instanceof HTMLCanvasElement) return "canvas";
+  return target instanceof HTMLEmbedElement || target instanceof HTMLObjectElement ? "plugin" : "none";
+}
+
+function selectionOfField(target: EventTarget | null): string {
+  if (!(target instanceof HTMLTextAreaElement || target instanceof HTMLInputElement)) return "";
+  return target.value.slice(target.selectionStart ?? 0, target.selectionEnd ?? 0);
+}

@@ -1,0 +1,161 @@
+import type { Readable, Writable } from "node:stream";
+import { Signal } from "../common/signal.ts";
+import type { Answers, Events } from "./protocol-types.ts";
+
+interface Message {
+  readonly id?: number;
+  readonly sessionId?: string;
+  readonly method?: string;
+  readonly params?: unknown;
+  readonly result?: unknown;
+  readonly error?: { readonly message: string };
+}
+
+interface Waiting {
+  readonly session: Session;
+  resolve(result: unknown): void;
+  reject(error: Error): void;
+}
+
+export interface ProtocolEvent {
+  readonly method: string;
+  readonly params: unknown;
+}
+
+/** What commands fail with when the browser, or the page they were meant for, has gone. */
+export class SessionClosed extends Error {
+  constructor() {
+    super("The browser's page is gone.");
+    this.name = "SessionClosed";
+  }
+}
+
+/** The browser's DevTools pipe: JSON texts, each ended by a zero byte, for any number of sessions. */
+export class Connection {
+  readonly browser = new Session(this, null);
+  readonly log: (text: string) => void;
+  readonly #input: Writable;
+  readonly #waiting = new Map<number, Waiting>();
+  readonly #sessions = new Map<string, Session>();
+  #lastId = 0;
+
+  constructor(input: Writable, output: Readable, log: (text: string) => void) {
+    this.#input = input;
+    this.log = log;
+    // A write may fail before the browser's end is known; that end is what everybody waits for.
+    input.on("error", () => {});
+    output.on("error", () => {});
+    const parts: Buffer[] = [];
+    output.on("data", (chunk: Buffer) => {
+      let start = 0;
+      for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
+        parts.push(chunk.subarray(start, end));
+        this.#receive(JSON.parse(Buffer.concat(parts.splice(0)).toString()) as Message);
+        start = end + 1;
+      }
+      if (start < chunk.length) parts.push(chunk.subarray(start));
+    });
+  }
+
+  session(id: string): Session {
+    const known = this.#sessions.get(id);
+    if (known) return known;
+    const session = new Session(this, id);
+    this.#sessions.set(id, session);
+    return session;
+  }
+
+  send(session: Session, method: string, params: object): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      if (session.isClosed) return reject(new SessionClosed());
+      const id = ++this.#lastId;
+      this.#waiting.set(id, { session, resolve, reject });
+      const text = JSON.stringify({ id, method, params, sessionId: session.id ?? undefined });
+      this.#input.write(`${text}\0`);
+    });
+  }
+
+  /** Ends every session: the browser has gone. */
+  close(): void {
+    for (const session of [...this.#sessions.values(), this.browser]) this.#end(session);
+  }
+
+  #receive(message: Message): void {
+    if (message.id !== undefined) {
+      const waiting = this.#waiting.get(message.id);
+      this.#waiting.delete(message.id);
+      if (message.error) waiting?.reject(new Error(message.error.message));
+      else waiting?.resolve(message.result);
+      return;
+    }
+    if (message.method === undefined) return;
+    const session = message.sessionId === undefined ? this.browser : this.#sessions.get(message.sessionId);
+    session?.raise({ method: message.method, params: message.params });
+    if (message.method === "Target.detachedFromTarget") {
+      const { sessionId } = message.params as Events["Target.detachedFromTarget"];
+      const ended = this.#sessions.get(sessionId);
+      if (ended) this.#end(ended);
+    }
+  }
+
+  #end(session: Session): void {
+    if (session.isClosed) return;
+    if (session.id !== null) this.#sessions.delete(session.id);
+    session.isClosed = true;
+    for (const [id, waiting] of this.#waiting) {
+      if (waiting.session !== session) continue;
+      this.#waiting.delete(id);
+      waiting.reject(new SessionClosed());
+    }
+    session.closed.raise();
+  }
+}
+
+/** The protocol of one page, frame or worker, or of the whole browser. */
+export class Session {
+  readonly id: string | null;
+  readonly closed = new Signal<void>();
+  /** Every event, for whoever passes them on. */
+  readonly all = new Signal<ProtocolEvent>();
+  readonly #connection: Connection;
+  readonly #listeners = new Map<string, Signal<unknown>>();
+  isClosed = false;
+
+  constructor(connection: Connection, id: string | null) {
+    this.#connection = connection;
+    this.id = id;
+  }
+
+  send<M extends string>(
+    method: M,
+    params: object = {},
+  ): Promise<M extends keyof Answers ? Answers[M] : unknown> {
+    return this.#connection.send(this, method, params) as Promise<
+      M extends keyof Answers ? Answers[M] : unknown
+    >;
+  }
+
+  /** The session of an id that an event or an answer of this one has named. */
+  other(id: string): Session {
+    return this.#connection.session(id);
+  }
+
+  /** For commands whose answer nobody needs. That a page has gone or crashed meanwhile is no failure; anything else is logged. */
+  command(method: string, params: object = {}): void {
+    this.send(method, params).catch((error: Error) => {
+      if (!(error instanceof SessionClosed) && error.message !== "Target crashed")
+        this.#connection.log(`${method}: ${error.message}`);
+    });
+  }
+
+  on<M extends keyof Events>(method: M, listener: (event: Events[M]) => void): void {
+    const signal = this.#listeners.get(method) ?? new Signal<unknown>();
+    this.#listeners.set(method, signal);
+    signal.listen((event) => listener(event as Events[M]));
+  }
+
+  raise(event: ProtocolEvent): void {
+    this.all.raise(event);
+    this.#listeners.get(event.method)?.raise(event.params);
+  }
+}

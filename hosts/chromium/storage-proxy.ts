@@ -1,0 +1,251 @@
+import {
+  createServer,
+  type IncomingHttpHeaders,
+  type IncomingMessage,
+  type ServerResponse,
+  request as sendRequest,
+} from "node:http";
+import {
+  constants,
+  createSecureServer,
+  type Http2SecureServer,
+  type Http2ServerRequest,
+  type Http2ServerResponse,
+} from "node:http2";
+import { connect, type Socket } from "node:net";
+import { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import { Signal } from "../common/signal.ts";
+import type { Certificate } from "./certificate.ts";
+import {
+  addressToBrowser,
+  addressToShell,
+  schemeOfHost,
+  toBrowserForm,
+  toShellForm,
+} from "./private-addresses.ts";
+
+export type SchemeHandler = (request: Request) => Promise<Response>;
+
+/** Headers that name an address, and would give the browser's form of ours away. */
+const REQUEST_ADDRESSES = ["origin", "referer"];
+const RESPONSE_ADDRESSES = [
+  "access-control-allow-origin",
+  "content-security-policy",
+  "content-security-policy-report-only",
+  "content-location",
+  "link",
+];
+/** They belong to one connection and mean nothing on the next. */
+const HOP_BY_HOP = ["connection", "keep-alive", "proxy-connection", "transfer-encoding", "upgrade"];
+
+/**
+ * The loopback proxy of one storage. It answers the application's own addresses, streaming both ways, and passes
+ * everything else on to the network.
+ */
+export class StorageProxy {
+  /** Plain http and our own addresses; of https to others only the host is known here. */
+  readonly requests = new Signal<{ readonly url: string; readonly method: string }>();
+  readonly port: Promise<number>;
+  readonly #certificate: Certificate;
+  readonly #handlers = new Map<string, SchemeHandler>();
+  readonly #failures = new Map<string, string>();
+  readonly #server = createServer((request, response) => this.#forward(request, response));
+  readonly #sockets = new Set<Socket>();
+  #secure: Http2SecureServer | null = null;
+
+  constructor(certificate: Certificate) {
+    this.#certificate = certificate;
+    this.#server.on("connection", (socket: Socket) => {
+      this.#sockets.add(socket);
+      socket.on("close", () => this.#sockets.delete(socket));
+    });
+    this.#server.on("connect", (request: IncomingMessage, socket: Socket, head: Buffer) =>
+      this.#connect(request.url ?? "", socket, head),
+    );
+    // An endless answer is no idle connection.
+    this.#server.requestTimeout = 0;
+    this.port = new Promise((resolve, reject) => {
+      this.#server.once("error", reject);
+      this.#server.listen(0, "127.0.0.1", () => {
+        const address = this.#server.address();
+        if (typeof address === "object" && address) resolve(address.port);
+      });
+    });
+  }
+
+  serve(scheme: string, handler: SchemeHandler): void {
+    this.#handlers.set(scheme, handler);
+  }
+
+  stopServing(scheme: string): void {
+    this.#handlers.delete(scheme);
+  }
+
+  /** Why the last connection to an address failed: the browser itself only sees that its proxy gave up. */
+  failureOf(url: string): string | null {
+    return URL.canParse(url) ? (this.#failures.get(placeOf(new URL(url))) ?? null) : null;
+  }
+
+  close(): void {
+    this.#server.close();
+    for (const socket of this.#sockets) socket.destroy();
+  }
+
+  #connect(place: string, socket: Socket, head: Buffer): void {
+    // The browser drops connections as it likes; each end closes the other.
+    socket.on("error", () => socket.destroy());
+    if (head.length > 0) socket.unshift(head);
+    if (schemeOfHost(place)) {
+      socket.write("HTTP/1.1 200 OK\r\n\r\n");
+      this.#secureServer().emit("connection", socket);
+      return;
+    }
+    const { hostname, port } = new URL(`http://${place}`);
+    const remote = connect(Number(port || 80), hostname.replace(/^\[|\]$/g, ""));
+    remote.once("connect", () => {
+      this.#failures.delete(place);
+      socket.write("HTTP/1.1 200 OK\r\n\r\n");
+      socket.once("data", (first: Buffer) => {
+        remote.write(correctHandshake(first));
+        socket.pipe(remote);
+      });
+      remote.pipe(socket);
+    });
+    remote.once("error", (error) => {
+      this.#failures.set(place, codeOf(error));
+      socket.end("HTTP/1.1 502 Bad Gateway\r\n\r\n");
+    });
+    remote.once("close", () => socket.destroy());
+    socket.once("close", () => remote.destroy());
+  }
+
+  #forward(request: IncomingMessage, response: ServerResponse): void {
+    if (!request.url || !URL.canParse(request.url)) {
+      response.writeHead(400).end();
+      return;
+    }
+    const url = new URL(request.url);
+    const method = request.method ?? "GET";
+    this.requests.raise({ url: url.href, method });
+    const remote = sendRequest(url, {
+      method,
+      headers: { ...translate(request.headers, REQUEST_ADDRESSES, toShellForm), host: url.host },
+    });
+    remote.once("response", (answer) => {
+      this.#failures.delete(placeOf(url));
+      response.writeHead(
+        answer.statusCode ?? 502,
+        answer.statusMessage,
+        translate(answer.headers, RESPONSE_ADDRESSES, toBrowserForm),
+      );
+      response.flushHeaders();
+      // A broken answer must not look like a complete one.
+      pipeline(answer, response).catch(() => response.destroy());
+    });
+    remote.once("error", (error) => {
+      this.#failures.set(placeOf(url), codeOf(error));
+      response.destroy();
+    });
+    response.once("close", () => remote.destroy());
+    pipeline(request, remote).catch(() => remote.destroy());
+  }
+
+  /** HTTP/2, or six endless answers would block every further request. */
+  #secureServer(): Http2SecureServer {
+    if (this.#secure) return this.#secure;
+    const { key, cert } = this.#certificate;
+    this.#secure = createSecureServer({ key, cert }, (request, response) => {
+      // Whatever goes wrong, the page sees a request that failed, and no half an answer.
+      this.#answer(request, response).catch(() => response.stream.close(constants.NGHTTP2_INTERNAL_ERROR));
+    });
+    // A page that goes away in the middle of an answer is no failure of the server.
+    this.#secure.on("sessionError", () => {});
+    return this.#secure;
+  }
+
+  async #answer(request: Http2ServerRequest, response: Http2ServerResponse): Promise<void> {
+    const host = request.authority;
+    const handler = this.#handlers.get(schemeOfHost(host) ?? "");
+    if (!handler) return response.stream.close(constants.NGHTTP2_INTERNAL_ERROR);
+
+    const url = addressToShell(`https://${host}${request.url}`);
+    this.requests.raise({ url, method: request.method });
+    const gaveUp = new AbortController();
+    response.once("close", () => gaveUp.abort());
+    const answer = await handler(makeRequest(url, request, gaveUp.signal));
+    if (gaveUp.signal.aborted) {
+      await answer.body?.cancel();
+      return;
+    }
+
+    const headers: Record<string, string> = {};
+    answer.headers.forEach((value, name) => {
+      // Addresses of ours keep no cookies, as in any engine that knows them as a scheme.
+      if (!HOP_BY_HOP.includes(name) && name !== "set-cookie") headers[name] = value;
+    });
+    const location = headers.location;
+    if (location !== undefined) headers.location = addressToBrowser(location);
+    headers["cache-control"] = "no-store";
+    response.writeHead(answer.status, translate(headers, RESPONSE_ADDRESSES, toBrowserForm));
+    if (answer.body) await pipeline(Readable.fromWeb(answer.body), response);
+    else response.end();
+  }
+}
+
+function makeRequest(url: string, request: Http2ServerRequest, signal: AbortSignal): Request {
+  const headers = new Headers();
+  for (const [name, value] of Object.entries(translate(request.headers, REQUEST_ADDRESSES, toShellForm))) {
+    if (name.startsWith(":") || name === "host" || HOP_BY_HOP.includes(name) || value === undefined) continue;
+    for (const one of [value].flat()) headers.append(name, one);
+  }
+  if (request.method === "GET" || request.method === "HEAD") {
+    return new Request(url, { method: request.method, headers, signal });
+  }
+  return new Request(url, {
+    method: request.method,
+    headers,
+    signal,
+    body: Readable.toWeb(request),
+    duplex: "half",
+  });
+}
+
+function translate<T extends IncomingHttpHeaders>(
+  headers: T,
+  names: readonly string[],
+  translateText: (text: string) => string,
+): T {
+  const translated: IncomingHttpHeaders = { ...headers };
+  for (const name of HOP_BY_HOP) delete translated[name];
+  for (const name of names) {
+    const value = translated[name];
+    if (typeof value === "string") translated[name] = translateText(value);
+  }
+  return translated as T;
+}
+
+/** A WebSocket's handshake travels in the clear through the tunnel, and names the page's origin in the browser's form. */
+function correctHandshake(first: Buffer): Buffer {
+  if (first.subarray(0, 4).toString() !== "GET ") return first;
+  const text = first.toString("latin1");
+  return Buffer.from(text.replace(/^origin: .*$/im, toShellForm), "latin1");
+}
+
+function placeOf(url: URL): string {
+  return `${url.hostname}:${url.port || (url.protocol === "https:" ? 443 : 80)}`;
+}
+
+const CODES: Readonly<Record<string, string>> = {
+  ECONNREFUSED: "ERR_CONNECTION_REFUSED",
+  ECONNRESET: "ERR_CONNECTION_RESET",
+  ENOTFOUND: "ERR_NAME_NOT_RESOLVED",
+  EAI_AGAIN: "ERR_NAME_NOT_RESOLVED",
+  EHOSTUNREACH: "ERR_ADDRESS_UNREACHABLE",
+  ENETUNREACH: "ERR_INTERNET_DISCONNECTED",
+  ETIMEDOUT: "ERR_CONNECTION_TIMED_OUT",
+};
+
+function codeOf(error: NodeJS.ErrnoException): string {
+  return CODES[error.code ?? ""] ?? "ERR_CONNECTION_FAILED";
+}

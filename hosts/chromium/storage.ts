@@ -1,0 +1,130 @@
+import type { SchemeName } from "../../app/platform/schemes.ts";
+import type { CaptureSource, Storage, Storages } from "../../app/platform/storage.ts";
+import { Signal } from "../common/signal.ts";
+import type { Browser } from "./browser.ts";
+import { type Certificate, makeCertificate } from "./certificate.ts";
+import { NetworkFetch } from "./network-fetch.ts";
+import type { ChromiumPage } from "./page.ts";
+import { addressToBrowser } from "./private-addresses.ts";
+import type { Cookie } from "./protocol-types.ts";
+import { type SchemeHandler, StorageProxy } from "./storage-proxy.ts";
+import { notSupported } from "./unsupported.ts";
+
+/** A partition: a browser context with a proxy of its own, which tells whose request it sees. */
+export class ChromiumStorage implements Storage {
+  readonly name: string;
+  readonly proxy: StorageProxy;
+  readonly pages = new Set<ChromiumPage>();
+  readonly #network: NetworkFetch;
+  readonly #contexts = new Map<Browser, Promise<string | undefined>>();
+  readonly #requests = new Signal<{ readonly url: string; readonly method: string }>();
+
+  constructor(name: string, certificate: Certificate, network: NetworkFetch) {
+    this.name = name;
+    this.#network = network;
+    this.proxy = new StorageProxy(certificate);
+    this.proxy.requests.listen((request) => this.#requests.raise(request));
+  }
+
+  /** The context that the browser itself keeps in the user-data directory. */
+  isKeptBy(browser: Browser): void {
+    this.#contexts.set(browser, Promise.resolve(undefined));
+  }
+
+  contextIn(browser: Browser): Promise<string | undefined> {
+    const context =
+      this.#contexts.get(browser) ?? this.proxy.port.then((port) => browser.createContext(port));
+    this.#contexts.set(browser, context);
+    return context;
+  }
+
+  observeRequests(
+    listener: (request: { readonly url: string; readonly method: string }) => void,
+  ): () => void {
+    return this.#requests.listen(listener);
+  }
+
+  /** A page has sent a request. Over https to others, the proxy sees no more than the host's name. */
+  sent(url: string, method: string): void {
+    if (/^https:/i.test(url)) this.#requests.raise({ url, method });
+  }
+
+  /** Why a connection failed, where the browser only saw its proxy give up. */
+  reasonFor(url: string, code: string): string {
+    const isProxyFailure = code === "ERR_EMPTY_RESPONSE" || code === "ERR_TUNNEL_CONNECTION_FAILED";
+    return (isProxyFailure && this.proxy.failureOf(url)) || code;
+  }
+
+  setRules(): void {
+    notSupported("rules for a storage");
+  }
+
+  async clear(): Promise<void> {
+    const everywhere = [...this.#contexts].map(async ([browser, context]) => {
+      const browserContextId = await context;
+      const connection = await browser.connection;
+      await connection.browser.send("Storage.clearCookies", { browserContextId });
+    });
+    const byPage = [...this.pages].map(async (page) => {
+      const { session } = await page.target.ready;
+      const { origin } = new URL(addressToBrowser(page.url));
+      await Promise.allSettled([
+        session.send("Network.clearBrowserCache"),
+        session.send("Storage.clearDataForOrigin", { origin, storageTypes: "all" }),
+      ]);
+    });
+    await Promise.allSettled([...everywhere, ...byPage]);
+  }
+
+  async serve(scheme: SchemeName, handler: SchemeHandler): Promise<void> {
+    this.proxy.serve(scheme, handler);
+    await this.proxy.port;
+  }
+
+  stopServing(scheme: SchemeName): void {
+    this.proxy.stopServing(scheme);
+  }
+
+  fetch(request: Request): Promise<Response> {
+    return this.#network.send(request, () => this.#cookies());
+  }
+
+  async #cookies(): Promise<readonly Cookie[]> {
+    const jars = [...this.#contexts].map(async ([browser, context]) => {
+      const browserContextId = await context;
+      const connection = await browser.connection;
+      return (await connection.browser.send("Storage.getCookies", { browserContextId })).cookies;
+    });
+    return (await Promise.all(jars)).flat();
+  }
+}
+
+export class ChromiumStorages implements Storages {
+  readonly mainStorage: ChromiumStorage;
+  readonly certificate = makeCertificate();
+  readonly pdfViewer = {
+    origin: "chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai",
+    resourcesOrigin: "chrome://resources",
+  };
+  readonly #network = new NetworkFetch();
+  readonly #opened = new Map<string, ChromiumStorage>();
+
+  constructor() {
+    this.mainStorage = new ChromiumStorage("main", this.certificate, this.#network);
+  }
+
+  openStorage(name: string): ChromiumStorage {
+    const storage = this.#opened.get(name) ?? new ChromiumStorage(name, this.certificate, this.#network);
+    this.#opened.set(name, storage);
+    return storage;
+  }
+
+  /** Chromium offers none to the host. */
+  async listCaptureSources(): Promise<readonly CaptureSource[]> {
+    return [];
+  }
+
+  close(): void {
+    for (const storage of [this.mainStorage, ...this.#opened.values()]) storage.proxy.close();
+  }
+}

@@ -1,0 +1,197 @@
+import type { Bounds } from "../../app/platform/events.ts";
+import type { View } from "../../app/platform/views.ts";
+import { refused } from "../common/signal.ts";
+import { sendKey } from "./input.ts";
+import { ChromiumPage, type PageParts, type PagePlace } from "./page.ts";
+import type { ChromiumWindow } from "./window.ts";
+import type { FromPage } from "./wire.ts";
+
+/**
+ * A page of the browser that never shows itself. Its pictures are drawn into the page of the window that it belongs to,
+ * which passes on the pointer and the keys.
+ */
+export class ChromiumView implements View, PagePlace {
+  readonly kind = "view";
+  readonly id: number;
+  readonly page: ChromiumPage;
+  #window: ChromiumWindow | null = null;
+  #bounds: Bounds = { x: 0, y: 0, width: 0, height: 0 };
+  #isVisible = false;
+  #isDrawn = false;
+  #cast = 0;
+  #frames = 0;
+  #radius = 0;
+
+  constructor(parts: Omit<PageParts, "place">) {
+    this.id = parts.services.nextId();
+    this.page = new ChromiumPage({ ...parts, place: this });
+    this.page.target.ready
+      .then(({ session }) =>
+        session.on("Page.screencastFrame", ({ data, sessionId }) => {
+          this.#cast = sessionId;
+          this.#tellOwner({ kind: "drawView", view: this.id, frame: ++this.#frames, jpeg: data });
+        }),
+      )
+      .catch(() => {});
+  }
+
+  get isDestroyed(): boolean {
+    return this.page.isDestroyed;
+  }
+
+  get window(): ChromiumWindow | null {
+    return this.#window;
+  }
+
+  get hasKeyboard(): boolean {
+    return this.#window?.isFocused === true && this.#window.focusedView === this;
+  }
+
+  get bounds(): Bounds {
+    return this.isDestroyed ? { x: 0, y: 0, width: 0, height: 0 } : this.#bounds;
+  }
+
+  set bounds(bounds: Bounds) {
+    if (this.isDestroyed) return;
+    const { width, height } = bounds;
+    const hasNewSize = width !== this.#bounds.width || height !== this.#bounds.height;
+    this.#bounds = bounds;
+    if (hasNewSize && width > 0 && height > 0) {
+      this.page.target.resize({ width, height });
+      if (this.page.zoom !== 1) this.applyZoom(this.page.zoom);
+    }
+    this.#window?.placeViews();
+  }
+
+  get isVisible(): boolean {
+    return this.#isVisible && !this.isDestroyed;
+  }
+
+  set isVisible(isVisible: boolean) {
+    if (this.isDestroyed || isVisible === this.#isVisible) return;
+    this.#isVisible = isVisible;
+    this.page.target.move({ windowState: isVisible ? "normal" : "minimized" });
+    this.#window?.placeViews();
+  }
+
+  setCornerRadius(radius: number): void {
+    this.#radius = radius;
+    this.#window?.placeViews();
+  }
+
+  enterWindow(window: ChromiumWindow): void {
+    this.#window = window;
+  }
+
+  leaveWindow(): void {
+    this.#window?.removeView(this);
+  }
+
+  leftWindow(): void {
+    this.#stopDrawing();
+    this.#window = null;
+  }
+
+  /** Shows the view in its window, above as many others as `order` says. */
+  place(order: number): void {
+    if (!this.isVisible || !this.#window) return this.#stopDrawing();
+    // The owner's own zoom must not move or stretch the view.
+    const factor = this.#window.page.zoom;
+    const { x, y, width, height } = this.#bounds;
+    this.#tellOwner({
+      kind: "placeView",
+      place: {
+        view: this.id,
+        x: x / factor,
+        y: y / factor,
+        width: width / factor,
+        height: height / factor,
+        order,
+        radius: this.#radius,
+      },
+    });
+    if (this.#isDrawn) return;
+    this.#isDrawn = true;
+    this.page.command("Page.bringToFront");
+    this.#startCast();
+  }
+
+  /** The owner has a new document, in which nothing is drawn yet. */
+  forgetDrawing(): void {
+    this.#stopDrawing();
+  }
+
+  giveKeyboard(): void {
+    if (this.#window) this.#window.focusedView = this;
+    this.#tellOwner({ kind: "focusView", view: this.id });
+  }
+
+  /** The browser that never shows itself can pretend to have a smaller, sharper screen, which is the same. */
+  applyZoom(factor: number): void {
+    if (factor === 1) return this.page.command("Emulation.clearDeviceMetricsOverride");
+    const { width, height } = this.#bounds;
+    this.page.command("Emulation.setDeviceMetricsOverride", {
+      width: Math.round(width / factor),
+      height: Math.round(height / factor),
+      deviceScaleFactor: factor,
+      mobile: false,
+    });
+    // The browser sends no picture of its own accord when only this has changed.
+    if (!this.#isDrawn) return;
+    this.page.command("Page.stopScreencast");
+    this.#startCast();
+  }
+
+  mayClose(): boolean {
+    return true;
+  }
+
+  ended(): void {
+    this.leaveWindow();
+  }
+
+  heard(message: FromPage): void {
+    if (message.kind === "cursor") {
+      this.#tellOwner({ kind: "viewCursor", view: this.id, cursor: message.cursor });
+    } else if (message.kind === "viewDrawn") {
+      this.page.command("Page.screencastFrameAck", { sessionId: this.#cast });
+    } else if (message.kind === "viewPointer") {
+      const factor = (this.#window?.page.zoom ?? 1) / this.page.zoom;
+      const { x, y } = message.pointer;
+      this.page.command("Input.dispatchMouseEvent", { ...message.pointer, x: x * factor, y: y * factor });
+    } else if (message.kind === "viewKey") {
+      const { type, press } = message;
+      if (type === "down" && refused(this.page.keyPressed, press)) return;
+      this.page.target.ready.then(({ session }) => sendKey(session, type, press, false)).catch(() => {});
+    } else if (message.kind === "viewText") {
+      const { text, isComposing } = message;
+      const end = text.length;
+      if (!isComposing) this.page.command("Input.insertText", { text });
+      else this.page.command("Input.imeSetComposition", { text, selectionStart: end, selectionEnd: end });
+    } else if (message.kind === "viewFocus") {
+      this.#focusChanged(message.hasFocus);
+    }
+  }
+
+  #focusChanged(hasFocus: boolean): void {
+    this.page.command("Emulation.setFocusEmulationEnabled", { enabled: hasFocus });
+    if (!this.#window) return;
+    if (hasFocus) this.#window.focusedView = this;
+    else if (this.#window.focusedView === this) this.#window.focusedView = null;
+  }
+
+  #startCast(): void {
+    this.page.command("Page.startScreencast", { format: "jpeg", quality: 80 });
+  }
+
+  #stopDrawing(): void {
+    if (!this.#isDrawn) return;
+    this.#isDrawn = false;
+    this.page.command("Page.stopScreencast");
+    this.#tellOwner({ kind: "dropView", view: this.id });
+  }
+
+  #tellOwner(message: Parameters<ChromiumPage["tell"]>[0]): void {
+    this.#window?.page.tell(message);
+  }
+}

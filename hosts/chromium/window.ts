@@ -1,0 +1,275 @@
+import type { Bounds, Refusable, Size } from "../../app/platform/events.ts";
+import type { View } from "../../app/platform/views.ts";
+import type { AppWindow, WindowChange, WindowOptions } from "../../app/platform/windows.ts";
+import { refused, Signal } from "../common/signal.ts";
+import type { Browser } from "./browser.ts";
+import { ChromiumPage, type PageParts, type PagePlace } from "./page.ts";
+import type { WindowBounds } from "./protocol-types.ts";
+import { ChromiumView } from "./view.ts";
+import type { ChromiumWindows } from "./windows.ts";
+import type { FromPage } from "./wire.ts";
+
+/**
+ * A browser window. The browser cannot hide one: a window that was never shown stands there with its bare background, and
+ * a hidden one is minimised. No frame of its own counts, so its bounds are those of its content.
+ */
+export class ChromiumWindow implements AppWindow, PagePlace {
+  readonly kind = "window";
+  readonly id: number;
+  readonly page: ChromiumPage;
+  readonly options: WindowOptions;
+  readonly readyToShow = new Signal<void>();
+  readonly closing = new Signal<Refusable>();
+  readonly closed = new Signal<void>();
+  readonly changed = new Signal<WindowChange>();
+  readonly systemEndAsked = new Signal<void>();
+  readonly systemEnding = new Signal<void>();
+
+  readonly #windows: ChromiumWindows;
+  readonly #browser: Browser;
+  readonly #views: ChromiumView[] = [];
+  #bounds: Bounds;
+  #isVisible = false;
+  #isPutAway = false;
+  #isMinimized = false;
+  #isFullScreen = false;
+  #hasPainted = false;
+  /** The view that has the keyboard; else the window's own page has it. */
+  focusedView: ChromiumView | null = null;
+  /** What the page last said about its focus, also while the window counts as hidden. */
+  hasPageFocus = false;
+
+  constructor(windows: ChromiumWindows, options: WindowOptions, parts: Omit<PageParts, "place" | "options">) {
+    this.id = parts.services.nextId();
+    this.#windows = windows;
+    this.#browser = parts.browser;
+    this.options = options;
+    this.#bounds = this.#centred(options.size);
+    this.page = new ChromiumPage({ ...parts, place: this, options: options.page });
+    if (options.background) this.setBackground(options.background);
+    this.bounds = this.#bounds;
+  }
+
+  get isDestroyed(): boolean {
+    return this.page.isDestroyed;
+  }
+
+  /** For the page, which is in this window. */
+  get window(): ChromiumWindow {
+    return this;
+  }
+
+  get isVisible(): boolean {
+    return this.#isVisible && !this.isDestroyed;
+  }
+
+  get isMinimized(): boolean {
+    return this.#isMinimized && !this.isDestroyed;
+  }
+
+  get isFocused(): boolean {
+    return !this.isDestroyed && this.#windows.focused === this;
+  }
+
+  get hasKeyboard(): boolean {
+    return this.isFocused && this.focusedView === null;
+  }
+
+  get isFullScreen(): boolean {
+    return this.#isFullScreen && !this.isDestroyed;
+  }
+
+  get views(): readonly View[] {
+    return this.isDestroyed ? [] : this.#views;
+  }
+
+  get bounds(): Bounds {
+    return this.isDestroyed ? { x: 0, y: 0, width: 0, height: 0 } : this.#bounds;
+  }
+
+  set bounds(bounds: Bounds) {
+    this.#bounds = bounds;
+    const { x, y, width, height } = bounds;
+    this.#move({ left: x, top: y, width, height });
+  }
+
+  get contentSize(): Size {
+    const { width, height } = this.bounds;
+    return { width, height };
+  }
+
+  set contentSize({ width, height }: Size) {
+    this.bounds = { ...this.#bounds, width, height };
+  }
+
+  center(): void {
+    this.bounds = this.#centred(this.#bounds);
+  }
+
+  show(): void {
+    if (this.isDestroyed) return;
+    if (!this.#isVisible) {
+      this.#isVisible = true;
+      if (this.#isPutAway) this.#move({ windowState: "normal" });
+      this.#isPutAway = false;
+      this.#blockParent(true);
+      this.changed.raise("shown");
+    }
+    this.focus();
+  }
+
+  hide(): void {
+    if (!this.isVisible) return;
+    this.#isVisible = false;
+    this.#isPutAway = true;
+    this.#move({ windowState: "minimized" });
+    this.#blockParent(false);
+    this.changed.raise("hidden");
+    this.#windows.left(this);
+  }
+
+  restore(): void {
+    if (this.isMinimized || this.isFullScreen) this.#move({ windowState: "normal" });
+  }
+
+  focus(): void {
+    if (!this.isVisible) return;
+    this.page.command("Page.bringToFront");
+    this.#windows.focusAsked(this);
+  }
+
+  setBackground(colour: string): void {
+    const [red = 255, green = 255, blue = 255] = (colour.match(/[\da-f]{2}/gi) ?? []).map((part) =>
+      Number.parseInt(part, 16),
+    );
+    this.page.command("Emulation.setDefaultBackgroundColorOverride", {
+      color: { r: red, g: green, b: blue, a: 1 },
+    });
+  }
+
+  setFullScreen(on: boolean): void {
+    if (this.isDestroyed) return;
+    this.#isFullScreen = on;
+    this.#move({ windowState: on ? "fullscreen" : "normal" });
+  }
+
+  close(): void {
+    if (this.mayClose()) this.destroy();
+  }
+
+  /** Answers whether the window is now going. */
+  mayClose(): boolean {
+    return !this.isDestroyed && !refused(this.closing, {});
+  }
+
+  destroy(): void {
+    if (this.isDestroyed) return;
+    this.#blockParent(false);
+    for (const child of this.#windows.childrenOf(this)) child.destroy();
+    this.page.close({ askPage: false });
+  }
+
+  addView(view: View): void {
+    if (this.isDestroyed || !(view instanceof ChromiumView) || view.isDestroyed) return;
+    view.leaveWindow();
+    this.#views.push(view);
+    view.enterWindow(this);
+    this.placeViews();
+  }
+
+  removeView(view: View): void {
+    const index = view instanceof ChromiumView ? this.#views.indexOf(view) : -1;
+    const [removed] = index < 0 ? [] : this.#views.splice(index, 1);
+    if (this.focusedView === removed) this.focusedView = null;
+    removed?.leftWindow();
+  }
+
+  placeViews(): void {
+    for (const [order, view] of this.#views.entries()) view.place(order);
+  }
+
+  giveKeyboard(): void {
+    this.focusedView = null;
+    this.page.tell({ kind: "focusView", view: null });
+  }
+
+  applyZoom(factor: number): void {
+    this.page.target.ready
+      .then(({ id }) => this.#browser.zoom.set(id, factor))
+      .catch((error: Error) => this.isDestroyed || this.page.services.log(`Zoom: ${error.message}`));
+  }
+
+  heard(message: FromPage): void {
+    if (message.kind === "started") this.#drawAgain();
+    else if (message.kind === "painted") this.#painted();
+    else if (message.kind === "focus") this.#windows.pageFocus(this, message.hasFocus);
+    else if (message.kind === "shape") this.#shapeChanged(message);
+    else if (message.kind === "visibility") void this.#readState();
+    else if ("view" in message) this.#views.find(({ id }) => id === message.view)?.heard(message);
+  }
+
+  /** The browser has closed the window, whoever wanted it. */
+  ended(): void {
+    this.#blockParent(false);
+    for (const view of [...this.#views]) this.removeView(view);
+    for (const child of this.#windows.childrenOf(this)) child.destroy();
+    this.#windows.ended(this);
+    this.closed.raise();
+    this.#windows.afterEnd();
+  }
+
+  #drawAgain(): void {
+    this.focusedView = null;
+    for (const view of this.#views) view.forgetDrawing();
+    this.placeViews();
+  }
+
+  #painted(): void {
+    if (this.#hasPainted || !this.page.url || this.page.url === "about:blank") return;
+    this.#hasPainted = true;
+    this.page.command("Emulation.setFocusEmulationEnabled", { enabled: false });
+    this.readyToShow.raise();
+  }
+
+  #shapeChanged({ x, y, width, height }: Extract<FromPage, { kind: "shape" }>): void {
+    const factor = this.page.zoom;
+    const size = { width: Math.round(width * factor), height: Math.round(height * factor) };
+    const hasNewSize = size.width !== this.#bounds.width || size.height !== this.#bounds.height;
+    this.#bounds = this.#isVisible ? { x, y, ...size } : { ...this.#bounds, ...size };
+    if (hasNewSize) this.changed.raise("resized");
+    // A new zoom looks like a new size to the page, and its views must stay where they are.
+    this.placeViews();
+  }
+
+  /** The browser tells that a page went out of sight, but not why. */
+  async #readState(): Promise<void> {
+    // It may have gone out of sight because it is closing.
+    const state = await this.page.target.windowState().catch(() => null);
+    if (state === null) return;
+    const isMinimized = state === "minimized";
+    this.#isFullScreen = state === "fullscreen";
+    if (!this.isVisible || isMinimized === this.#isMinimized) return;
+    this.#isMinimized = isMinimized;
+    this.changed.raise(isMinimized ? "minimized" : "restored");
+  }
+
+  #move(bounds: WindowBounds): void {
+    if (!this.isDestroyed) this.page.target.move(bounds);
+  }
+
+  #blockParent(isBlocked: boolean): void {
+    const { parent, modal } = this.options;
+    if (!modal || !(parent instanceof ChromiumWindow)) return;
+    parent.page.command("Input.setIgnoreInputEvents", { ignore: isBlocked });
+  }
+
+  #centred({ width, height }: Size): Bounds {
+    const area = this.#windows.workArea;
+    return {
+      x: area.x + Math.max(0, Math.round((area.width - width) / 2)),
+      y: area.y + Math.max(0, Math.round((area.height - height) / 2)),
+      width,
+      height,
+    };
+  }
+}

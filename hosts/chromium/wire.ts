@@ -1,0 +1,164 @@
+import type { PageScript } from "../../app/platform/pages.ts";
+
+/** What the host's script in a page and the main process say to each other, and how it travels as text. */
+
+/** What the host puts in front of the bundled page script. */
+export interface PageSetup {
+  /** The isolated world of a page, the page's own world, or the desk. */
+  readonly world: "host" | "page" | "desk";
+  /** A random name that only the two worlds of one page know. */
+  readonly secret: string;
+  readonly script: PageScript | null;
+  readonly place: "window" | "view";
+}
+
+/** How far back, in milliseconds, the host dates a key that it sends on. */
+export const RESENT_KEY_AGE = 10_000;
+
+export interface WireKey {
+  readonly key: string;
+  readonly code: string;
+  readonly control: boolean;
+  readonly alt: boolean;
+  readonly meta: boolean;
+  readonly shift: boolean;
+  readonly keyCode: number;
+  readonly location: number;
+  readonly repeat: boolean;
+}
+
+export interface WireMenu {
+  readonly x: number;
+  readonly y: number;
+  readonly link: string;
+  readonly mediaType: "none" | "image" | "audio" | "video" | "canvas" | "file" | "plugin";
+  readonly editable: boolean;
+  readonly selectedText: string;
+  readonly can: {
+    readonly undo: boolean;
+    readonly redo: boolean;
+    readonly cut: boolean;
+    readonly copy: boolean;
+    readonly paste: boolean;
+    readonly selectAll: boolean;
+  };
+}
+
+export interface WirePointer {
+  readonly type: "mousePressed" | "mouseReleased" | "mouseMoved" | "mouseWheel";
+  readonly x: number;
+  readonly y: number;
+  readonly button: "none" | "left" | "middle" | "right" | "back" | "forward";
+  readonly buttons: number;
+  readonly clickCount: number;
+  readonly modifiers: number;
+  readonly deltaX: number;
+  readonly deltaY: number;
+}
+
+export interface WirePlace {
+  readonly view: number;
+  readonly x: number;
+  readonly y: number;
+  readonly width: number;
+  readonly height: number;
+  readonly order: number;
+  readonly radius: number;
+}
+
+/** From a page to the main process. */
+export type FromPage =
+  | { readonly kind: "started" }
+  | { readonly kind: "painted" }
+  | {
+      readonly kind: "request";
+      readonly id: number;
+      readonly operation: string;
+      readonly arguments: unknown[];
+    }
+  | { readonly kind: "tell"; readonly channel: string; readonly value: unknown }
+  | { readonly kind: "path"; readonly id: number }
+  | { readonly kind: "focus"; readonly hasFocus: boolean }
+  | {
+      readonly kind: "shape";
+      readonly width: number;
+      readonly height: number;
+      readonly x: number;
+      readonly y: number;
+    }
+  | { readonly kind: "visibility"; readonly isVisible: boolean }
+  | { readonly kind: "key"; readonly press: WireKey }
+  | { readonly kind: "mouse" }
+  | { readonly kind: "menu"; readonly menu: WireMenu }
+  | { readonly kind: "cursor"; readonly cursor: string }
+  | { readonly kind: "viewPointer"; readonly view: number; readonly pointer: WirePointer }
+  | { readonly kind: "viewKey"; readonly view: number; readonly type: "down" | "up"; readonly press: WireKey }
+  | { readonly kind: "viewText"; readonly view: number; readonly text: string; readonly isComposing: boolean }
+  | { readonly kind: "viewFocus"; readonly view: number; readonly hasFocus: boolean }
+  | { readonly kind: "viewDrawn"; readonly view: number; readonly frame: number }
+  | { readonly kind: "desk"; readonly item: number; readonly button: number; readonly field: string };
+
+/** From the main process to a page. */
+export type ToPage =
+  | { readonly kind: "answer"; readonly id: number; readonly value: unknown }
+  | { readonly kind: "failure"; readonly id: number; readonly message: string }
+  | { readonly kind: "event"; readonly name: string; readonly data: unknown }
+  | { readonly kind: "placeView"; readonly place: WirePlace }
+  | { readonly kind: "dropView"; readonly view: number }
+  | { readonly kind: "focusView"; readonly view: number | null }
+  | { readonly kind: "viewCursor"; readonly view: number; readonly cursor: string }
+  | { readonly kind: "drawView"; readonly view: number; readonly frame: number; readonly jpeg: string }
+  | { readonly kind: "desk"; readonly cards: readonly DeskCard[] };
+
+/** One thing on the desk that a person can answer. */
+export interface DeskCard {
+  readonly item: number;
+  readonly title: string;
+  readonly text: string;
+  /** A text field with this content, for a path or an answer. */
+  readonly field: string | null;
+  readonly buttons: readonly { readonly label: string; readonly isEnabled: boolean }[];
+}
+
+/** Plain data as text. Bytes, lists with `undefined` and odd numbers arrive as they left, unlike in bare JSON. */
+export function toWire(value: unknown): string {
+  return JSON.stringify(value, function (this: unknown, _name, inner: unknown) {
+    if (inner === undefined) return Array.isArray(this) ? { $: "undefined" } : undefined;
+    if (typeof inner === "number") return Number.isFinite(inner) ? inner : { $: "number", is: String(inner) };
+    if (typeof inner === "function" || typeof inner === "symbol" || typeof inner === "bigint") {
+      throw new Error("An object could not be cloned.");
+    }
+    if (inner instanceof Uint8Array) return { $: "bytes", is: toBase64(inner) };
+    if (isRecord(inner) && "$" in inner) return { $: "record", is: Object.entries(inner) };
+    return inner;
+  });
+}
+
+export function fromWire(text: string): unknown {
+  return JSON.parse(text, (_name, inner: unknown) => {
+    if (!isRecord(inner) || !("$" in inner)) return inner;
+    if (inner.$ === "bytes") return fromBase64(String(inner.is));
+    if (inner.$ === "number") return Number(inner.is);
+    if (inner.$ === "record" && Array.isArray(inner.is)) return Object.fromEntries(inner.is);
+    return undefined;
+  });
+}
+
+function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+function toBase64(bytes: Uint8Array): string {
+  let text = "";
+  for (let start = 0; start < bytes.length; start += 0x8000) {
+    text += String.fromCharCode(...bytes.subarray(start, start + 0x8000));
+  }
+  return btoa(text);
+}
+
+export function fromBase64(text: string): Uint8Array<ArrayBuffer> {
+  const letters = atob(text);
+  const bytes = new Uint8Array(letters.length);
+  for (let index = 0; index < letters.length; index++) bytes[index] = letters.charCodeAt(index);
+  return bytes;
+}

@@ -1,0 +1,36 @@
+import type { Page } from "../../app/platform/pages.ts";
+import type { Platform } from "../../app/platform/platform.ts";
+
+/** What pages and their users do. Each host has its own way; the scenarios only say what. */
+export interface Deeds {
+  /** Calls an operation of the page's own bridge object; fails with the message that the page sees. */
+  call(page: Page, operation: string, ...arguments_: unknown[]): Promise<unknown>;
+  /** The page subscribes; the answer tells what it has heard so far. */
+  subscribe(page: Page, subscription: string): Promise<() => Promise<readonly unknown[]>>;
+  /** The bridge's one message without a reply. */
+  answerQuitDialog(page: Page, answer: string): Promise<void>;
+  /** Whether a frame of the page has a bridge object. */
+  hasBridge(page: Page, frame: "top" | "child"): Promise<boolean>;
+  /** The page goes somewhere by itself. */
+  follow(page: Page, url: string): Promise<void>;
+  /** The page asks for a new window. */
+  openWindow(page: Page, url: string): Promise<void>;
+  /** The page asks the user before it is left. */
+  wantToStay(page: Page): Promise<void>;
+  /** The user presses a key; answers whether the page saw it. */
+  press(page: Page, key: string): Promise<boolean>;
+  /** The page asks its own origin. */
+  post(page: Page, path: string, body: string): Promise<{ readonly status: number; readonly text: string }>;
+  /** The page keeps a text with its origin. */
+  remember(page: Page, text: string): Promise<void>;
+  recall(page: Page): Promise<string | null>;
+  crash(page: Page): void;
+}
+
+/** A host that has just started; its application is not ready yet. */
+export interface HostUnderTest {
+  readonly platform: Platform;
+  readonly deeds: Deeds;
+  /** Ends what the host started, also after a quit. */
+  end(): Promise<void>;
+}

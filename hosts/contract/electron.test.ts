@@ -1,0 +1,74 @@
+import { spawn } from "node:child_process";
+import { existsSync, readFileSync } from "node:fs";
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { createRequire } from "node:module";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { createInterface } from "node:readline";
+import { fileURLToPath } from "node:url";
+import { build } from "esbuild";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { scenarios } from "./scenarios.ts";
+
+const binary = installedBinary();
+
+describe.skipIf(!binary)("electron", () => {
+  const failures = new Map<string, string | null>();
+  let folder = "";
+
+  beforeAll(async () => {
+    folder = await mkdtemp(join(tmpdir(), "pellowmarsh-contract-"));
+    await bundle(folder);
+    const child = spawn(binary ?? "", [folder], {
+      env: { ...process.env, CONTRACT_USER_DATA: join(folder, "user-data") },
+      stdio: ["ignore", "pipe", "inherit"],
+    });
+    for await (const line of createInterface(child.stdout)) {
+      if (!line.startsWith('{"name"')) continue;
+      const { name, failure } = JSON.parse(line);
+      failures.set(name, failure);
+    }
+    child.kill();
+  }, 120_000);
+
+  afterAll(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
+
+  for (const { name } of scenarios) {
+    test(name, () => expect(failures.get(name) ?? (failures.has(name) ? null : "never ran")).toBeNull());
+  }
+});
+
+/** The engine's program, unless it was never fetched: asking its package for the path would fetch it. */
+function installedBinary(): string | null {
+  const home = dirname(createRequire(import.meta.url).resolve("electron/package.json"));
+  const pathFile = join(home, "path.txt");
+  if (!existsSync(pathFile)) return null;
+  const path = join(home, "dist", readFileSync(pathFile, "utf8"));
+  return existsSync(path) ? path : null;
+}
+
+async function bundle(folder: string): Promise<void> {
+  const source = (path: string) => fileURLToPath(new URL(path, import.meta.url));
+  const common = { bundle: true, external: ["electron"] };
+  await mkdir(join(folder, "user-data"));
+  await Promise.all([
+    writeFile(
+      join(folder, "package.json"),
+      JSON.stringify({ name: "contract", type: "module", main: "main.js" }),
+    ),
+    build({
+      ...common,
+      entryPoints: [source("electron-run.ts")],
+      outfile: join(folder, "main.js"),
+      platform: "node",
+      format: "esm",
+    }),
+    build({
+      ...common,
+      entryPoints: [source("../electron/page/bridge.ts")],
+      outfile: join(folder, "bridge.cjs"),
+      platform: "browser",
+      format: "cjs",
+    }),
+  ]);
+}

@@ -1,0 +1,161 @@
+import assert from "node:assert/strict";
+import { createServer as createWebServer } from "node:http";
+import {
+  closedPort,
+  failureOf,
+  HOME,
+  listen,
+  openWindow,
+  recordLoads,
+  roundTrip,
+  type Scenario,
+  until,
+} from "./kit.ts";
+
+/** Loads, navigations, private addresses and the network. */
+export const loadScenarios: readonly Scenario[] = [
+  {
+    name: "a load tells its events in order, and its promise settles last",
+    async run(host) {
+      const { page } = openWindow(host);
+      const events = recordLoads(page);
+      await page.load(`${HOME}first`).then(() => events.push("settled"));
+      const url = `${HOME}first`;
+      assert.deepEqual(events, [`started ${url}`, `committed 200 ${url}`, "document", "finished", "settled"]);
+      assert.equal(page.url, url);
+      assert.equal(page.topFrame?.url, url);
+      page.window?.destroy();
+    },
+  },
+  {
+    name: "a load that fails names the engine's code, and the page can load again",
+    async run(host) {
+      const { page } = openWindow(host);
+      const events = recordLoads(page);
+      const url = `http://127.0.0.1:${await closedPort()}/`;
+      const failure = await failureOf(page.load(url));
+      assert.equal(failure.code, "ERR_CONNECTION_REFUSED");
+      assert.deepEqual(
+        events.filter((event) => event.startsWith("failed")),
+        ["failed ERR_CONNECTION_REFUSED"],
+      );
+
+      const replaced = failureOf(page.load(`${HOME}never`));
+      await until(() => events.includes(`started ${HOME}never`), "the start of the load");
+      await page.load(HOME);
+      assert.match(String((await replaced).code), /^ERR_(ABORTED|FAILED)$/);
+      assert.equal(page.url, HOME);
+      page.window?.destroy();
+    },
+  },
+  {
+    name: "a navigation of the page can be refused, and every listener hears of it",
+    async run(host) {
+      const { page } = openWindow(host);
+      await page.load(HOME);
+      const events = recordLoads(page);
+      const stop = page.willNavigate.listen((navigation) => navigation.refuse());
+      let heard = 0;
+      page.willNavigate.listen(({ isTopFrame, isRedirect }) => {
+        if (isTopFrame && !isRedirect) heard++;
+      });
+      await host.deeds.follow(page, `${HOME}refused`);
+      await until(() => heard > 0, "the refused navigation");
+      await roundTrip(host, page);
+      assert.equal(page.url, HOME);
+
+      stop();
+      await host.deeds.follow(page, `${HOME}allowed`);
+      await until(() => events.includes("finished"), "the allowed navigation");
+      assert.equal(page.url, `${HOME}allowed`);
+      assert.equal(heard, 2);
+      assert.ok(!events.some((event) => /^committed.*refused/.test(event)));
+      page.window?.destroy();
+    },
+  },
+  {
+    name: "a server's redirect can be refused, also that of the application's own load",
+    async run(host) {
+      const server = createWebServer((request, response) => {
+        if (request.url === "/moved") response.writeHead(302, { location: "/here" });
+        response.end();
+      });
+      const origin = `http://127.0.0.1:${await listen(server)}`;
+      const { page } = openWindow(host);
+      await page.load(HOME);
+      const hops: unknown[] = [];
+      let refuses = true;
+      page.willNavigate.listen((navigation) => {
+        hops.push([navigation.url, navigation.isRedirect, navigation.isTopFrame]);
+        if (refuses) navigation.refuse();
+      });
+      try {
+        await failureOf(page.load(`${origin}/moved`));
+        assert.notEqual(page.url, `${origin}/here`);
+        refuses = false;
+        await page.load(`${origin}/moved`);
+        assert.equal(page.url, `${origin}/here`);
+        const hop = [`${origin}/here`, true, true];
+        assert.deepEqual(hops, [hop, hop]);
+      } finally {
+        server.closeAllConnections();
+        server.close();
+        page.window?.destroy();
+      }
+    },
+  },
+  {
+    name: "a private address gets the page's method, origin and body, and the page the handler's answer",
+    async run(host) {
+      const { page } = openWindow(host);
+      await page.load(HOME);
+      assert.deepEqual(await host.deeds.post(page, "/echo", "body"), {
+        status: 201,
+        text: "POST pellowmarsh-app://desktop body",
+      });
+      page.window?.destroy();
+    },
+  },
+  {
+    name: "the storage's fetch reaches the network, shows a redirect when asked to, and ends with its signal",
+    async run({ platform: { storages } }) {
+      const server = createWebServer((request, response) => {
+        if (request.url === "/moved") response.writeHead(302, { location: "/here" }).end();
+        else if (request.url === "/here") response.end(`here ${request.headers["x-own"]}`);
+      });
+      const port = await listen(server);
+      const get = (path: string, options: RequestInit = {}) =>
+        storages.mainStorage.fetch(
+          new Request(`http://127.0.0.1:${port}${path}`, { headers: { "x-own": "1" }, ...options }),
+        );
+      try {
+        assert.equal(await (await get("/moved")).text(), "here 1");
+        const moved = await get("/moved", { redirect: "manual" });
+        assert.deepEqual([moved.status, moved.headers.get("location")], [302, "/here"]);
+        await failureOf(get("/moved", { redirect: "error" }));
+        await failureOf(get("/hangs", { signal: AbortSignal.timeout(50) }));
+      } finally {
+        server.closeAllConnections();
+        server.close();
+      }
+    },
+  },
+  {
+    name: "a crashed page lives on and can be reloaded",
+    async run(host) {
+      const { page } = openWindow(host);
+      await page.load(HOME);
+      let reason = "";
+      page.rendererGone.listen((event) => {
+        reason = event.reason;
+      });
+      host.deeds.crash(page);
+      await until(() => reason !== "", "the crash");
+      assert.equal(page.isDestroyed, false);
+      await page.reload();
+      assert.equal(page.url, HOME);
+      await roundTrip(host, page);
+      page.window?.destroy();
+    },
+  },
+];

@@ -1,0 +1,69 @@
+import { exposeDesktopBridge } from "../../app/bridge/page/desktop-bridge.ts";
+import type { Page } from "../../app/platform/pages.ts";
+import { createMemoryPlatform, MemoryPage } from "../memory/host.ts";
+import type { HostUnderTest } from "./deeds.ts";
+import { describeHost } from "./describe-host.ts";
+
+describeHost("memory", async (): Promise<HostUnderTest> => {
+  const host = createMemoryPlatform({ isReady: false });
+  setImmediate(() => host.becomeReady());
+  host.answers.load = (url) =>
+    url.endsWith("/moved")
+      ? { redirects: [new URL("/here", url).href] }
+      : { code: "ERR_CONNECTION_REFUSED", number: -102 };
+
+  const memory = (page: Page): MemoryPage => {
+    if (page instanceof MemoryPage) return page;
+    throw new Error("This page belongs to another host.");
+  };
+  /** Runs the page script in a frame, and answers the object that it exposed there. */
+  const bridgeIn = (page: Page, where: "top" | "child" = "top") => {
+    const own = memory(page);
+    const top = own.topFrame;
+    if (!top) throw new Error("The page is gone.");
+    const { host: pageHost, exposed } = host.pageHost(
+      own,
+      where === "top" ? top : own.addFrame(`${own.url}child`),
+    );
+    if (own.options.script === "bridge") exposeDesktopBridge(pageHost);
+    return exposed.pellowmarshDesktop;
+  };
+  const use = (page: Page, name: string, ...arguments_: unknown[]): unknown => {
+    const member = bridgeIn(page)?.[name];
+    if (typeof member !== "function") throw new Error(`The bridge has no "${name}".`);
+    return member(...arguments_);
+  };
+
+  return {
+    platform: host.platform,
+    deeds: {
+      call: async (page, operation, ...arguments_) => use(page, operation, ...arguments_),
+      subscribe: async (page, subscription) => {
+        const heard: unknown[] = [];
+        use(page, subscription, (data: unknown) => heard.push(data));
+        return async () => heard;
+      },
+      answerQuitDialog: async (page, answer) => void use(page, "quitDialogRespond", answer),
+      hasBridge: async (page, frame) => bridgeIn(page, frame) !== undefined,
+      follow: async (page, url) => void memory(page).navigate(url),
+      openWindow: async (page, url) => void memory(page).openWindow(url),
+      wantToStay: async (page) => {
+        memory(page).wantsToStay = true;
+      },
+      press: async (page, key) => memory(page).press(key),
+      post: async (page, path, body) => {
+        const request = new Request(new URL(path, page.url), {
+          method: "POST",
+          body,
+          headers: { origin: page.url.replace(/(?<=\w)\/$/, "") },
+        });
+        const response = await memory(page).storage.answer(request);
+        return { status: response.status, text: await response.text() };
+      },
+      remember: async (page, text) => void memory(page).storage.data.set("text", text),
+      recall: async (page) => memory(page).storage.data.get("text") ?? null,
+      crash: (page) => memory(page).crash(),
+    },
+    end: async () => {},
+  };
+});

@@ -1,0 +1,97 @@
+import type { Page } from "../../app/platform/pages.ts";
+import type { Deeds } from "./deeds.ts";
+
+/** For hosts with real pages: everything is done by script, and keys by the DevTools channel. */
+export const scriptDeeds: Deeds = {
+  async call(page, operation, ...arguments_) {
+    const answer = await run(
+      page,
+      `pellowmarshDesktop[${json(operation)}](...${json(arguments_)})
+        .then((value) => ({ value }), (error) => ({ message: error.message }))`,
+    );
+    if (isRecord(answer) && "message" in answer) throw new Error(String(answer.message));
+    return isRecord(answer) ? answer.value : answer;
+  },
+
+  async subscribe(page, subscription) {
+    const name = json(`heard ${subscription}`);
+    await run(
+      page,
+      `window[${name}] = []; pellowmarshDesktop[${json(subscription)}]((data) => window[${name}].push(data)); 0`,
+    );
+    return async () => {
+      const heard = await run(page, `window[${name}]`);
+      return Array.isArray(heard) ? heard : [];
+    };
+  },
+
+  async answerQuitDialog(page, answer) {
+    await run(page, `pellowmarshDesktop.quitDialogRespond(${json(answer)}); 0`);
+  },
+
+  async hasBridge(page, frame) {
+    const owner = frame === "top" ? "window" : "frames[0]";
+    return (await run(page, `typeof ${owner}.pellowmarshDesktop === "object"`)) === true;
+  },
+
+  async follow(page, url) {
+    await run(page, `setTimeout(() => { location.href = ${json(url)}; }); 0`);
+  },
+
+  async openWindow(page, url) {
+    await run(page, `window.open(${json(url)}, "_blank"); 0`);
+  },
+
+  async wantToStay(page) {
+    await run(page, `addEventListener("beforeunload", (event) => event.preventDefault()); 0`);
+    // An engine asks only where somebody has used the page.
+    await scriptDeeds.press(page, "x");
+  },
+
+  async press(page, key) {
+    await run(
+      page,
+      `window.keys = []; addEventListener("keydown", (event) => window.keys.push(event.key)); 0`,
+    );
+    const isAttachedHere = !page.devTools.isAttached;
+    if (isAttachedHere) page.devTools.attach("1.3");
+    const code = `Key${key.toUpperCase()}`;
+    const windowsVirtualKeyCode = key.toUpperCase().charCodeAt(0);
+    const common = { key, code, windowsVirtualKeyCode };
+    await page.devTools.send("Input.dispatchKeyEvent", { type: "keyDown", text: key, ...common });
+    await page.devTools.send("Input.dispatchKeyEvent", { type: "keyUp", ...common });
+    if (isAttachedHere) page.devTools.detach();
+    const keys = await run(page, "window.keys");
+    return Array.isArray(keys) && keys.includes(key);
+  },
+
+  async post(page, path, body) {
+    const answer = await run(
+      page,
+      `fetch(${json(path)}, { method: "POST", body: ${json(body)} })
+        .then(async (response) => ({ status: response.status, text: await response.text() }))`,
+    );
+    if (!isRecord(answer)) throw new Error("The page's request has no answer.");
+    return { status: Number(answer.status), text: String(answer.text) };
+  },
+
+  async remember(page, text) {
+    await run(page, `localStorage.setItem("text", ${json(text)}); 0`);
+  },
+
+  async recall(page) {
+    const text = await run(page, `localStorage.getItem("text")`);
+    return typeof text === "string" ? text : null;
+  },
+
+  crash(page) {
+    if (!page.devTools.isAttached) page.devTools.attach("1.3");
+    // The page never answers this.
+    page.devTools.send("Page.crash").catch(() => {});
+  },
+};
+
+const run = (page: Page, code: string): Promise<unknown> => page.runScript(code);
+const json = (value: unknown) => JSON.stringify(value);
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null;

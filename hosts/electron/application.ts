@@ -1,0 +1,158 @@
+import { mkdirSync } from "node:fs";
+import { app, protocol, webContents } from "electron";
+import type { Application } from "../../app/platform/application.ts";
+import type { Plain, Refusable } from "../../app/platform/events.ts";
+import type { Instance } from "../../app/platform/instance.ts";
+import type { Schemes } from "../../app/platform/schemes.ts";
+import { ExitNow } from "../common/exit-now.ts";
+import { refused, Signal } from "../common/signal.ts";
+import type { ElectronPage } from "./page.ts";
+import type { Pages } from "./pages.ts";
+
+/** What an installed application knows by itself, and one started from its sources is told. */
+export interface ElectronFacts {
+  readonly version?: string;
+  readonly isPackaged?: boolean;
+  readonly appDir?: string;
+  readonly resourcesDir?: string;
+  readonly userDataDir?: string;
+}
+
+export class ElectronApplication implements Application {
+  readonly version: string;
+  readonly isPackaged: boolean;
+  readonly platform = process.platform;
+  readonly arch = process.arch;
+  readonly appDir: string;
+  readonly resourcesDir: string;
+  readonly downloadsDir = app.getPath("downloads");
+
+  readonly beforeQuit = new Signal<Refusable>();
+  readonly willQuit = new Signal<void>();
+  readonly allWindowsClosed = new Signal<void>();
+  readonly activated = new Signal<void>();
+  readonly linkOpened = new Signal<{ readonly url: string }>();
+  readonly engineProcessGone = new Signal<{ readonly type: string; readonly reason: string }>();
+
+  readonly #pages: Pages;
+
+  constructor(pages: Pages, facts: ElectronFacts) {
+    this.#pages = pages;
+    this.version = facts.version ?? app.getVersion();
+    this.isPackaged = facts.isPackaged ?? app.isPackaged;
+    this.appDir = facts.appDir ?? app.getAppPath();
+    this.resourcesDir = facts.resourcesDir ?? process.resourcesPath;
+    if (facts.userDataDir) this.setUserDataDir(facts.userDataDir);
+    app.on("before-quit", (event) => {
+      if (refused(this.beforeQuit, {})) event.preventDefault();
+    });
+    app.on("will-quit", () => this.willQuit.raise());
+    // Without a listener the engine would quit of its own accord.
+    app.on("window-all-closed", () => this.allWindowsClosed.raise());
+    app.on("activate", () => this.activated.raise());
+    app.on("open-url", (event, url) => {
+      event.preventDefault();
+      this.linkOpened.raise({ url });
+    });
+    app.on("child-process-gone", (_event, { type, reason }) =>
+      this.engineProcessGone.raise({ type, reason }),
+    );
+  }
+
+  get userDataDir(): string {
+    return app.getPath("userData");
+  }
+
+  setUserDataDir(path: string): void {
+    // The engine refuses a directory that does not exist.
+    mkdirSync(path, { recursive: true });
+    app.setPath("userData", path);
+  }
+
+  setName(name: string): void {
+    const { userDataDir } = this;
+    app.setName(name);
+    // The engine's default directory follows the name.
+    app.setPath("userData", userDataDir);
+  }
+
+  useMockKeychain(): void {
+    app.commandLine.appendSwitch("use-mock-keychain");
+  }
+
+  whenReady(): Promise<void> {
+    return app.whenReady();
+  }
+
+  get preferredLanguages(): readonly string[] {
+    return app.getPreferredSystemLanguages();
+  }
+
+  get engineLocale(): string {
+    return app.getLocale();
+  }
+
+  bringToFront(): void {
+    if (process.platform === "darwin") app.focus({ steal: true });
+  }
+
+  becomeLinkHandler(scheme: string): boolean {
+    return app.isPackaged
+      ? app.setAsDefaultProtocolClient(scheme)
+      : app.setAsDefaultProtocolClient(scheme, process.execPath, [app.getAppPath()]);
+  }
+
+  quit(): void {
+    app.quit();
+  }
+
+  exitNow(status: number): never {
+    app.exit(status);
+    // The engine returns here and ends a moment later, after it has written what pages stored. Nothing of the
+    // application may run on until then, and nobody needs to hear how it stopped.
+    for (const event of ["uncaughtExceptionMonitor", "uncaughtException", "unhandledRejection"]) {
+      process.removeAllListeners(event);
+    }
+    process.on("uncaughtException", () => {});
+    process.on("unhandledRejection", () => {});
+    throw new ExitNow(status);
+  }
+
+  get focusedPage(): ElectronPage | null {
+    return this.#pages.of(webContents.getFocusedWebContents());
+  }
+
+  get systemVersion(): string {
+    return process.getSystemVersion();
+  }
+
+  get isInApplicationsFolder(): boolean {
+    return process.platform !== "darwin" || app.isInApplicationsFolder();
+  }
+}
+
+export class ElectronInstance implements Instance {
+  readonly secondLaunch = new Signal<{ readonly commandLine: readonly string[]; readonly data: Plain }>();
+
+  constructor() {
+    app.on("second-instance", (_event, commandLine, _folder, sent) => {
+      const data = typeof sent === "object" && sent !== null && "data" in sent ? (sent.data as Plain) : null;
+      this.secondLaunch.raise({ commandLine, data });
+    });
+  }
+
+  requestInstanceLock(data?: Plain): boolean {
+    return app.requestSingleInstanceLock({ data });
+  }
+}
+
+export const electronSchemes: Schemes = {
+  declareSchemes(names) {
+    protocol.registerSchemesAsPrivileged(
+      names.map((scheme) => ({
+        scheme,
+        privileges: { standard: true, secure: true, supportFetchAPI: true, corsEnabled: true, stream: true },
+      })),
+    );
+  },
+};

@@ -1,0 +1,130 @@
+import { app, clipboard, dialog, nativeTheme, powerMonitor, safeStorage, screen, shell } from "electron";
+import type { Clipboard } from "../../app/platform/clipboard.ts";
+import type { Dialogs } from "../../app/platform/dialogs.ts";
+import type { Encryption } from "../../app/platform/encryption.ts";
+import type { FileManager } from "../../app/platform/file-manager.ts";
+import type { Power } from "../../app/platform/power.ts";
+import type { Theme } from "../../app/platform/theme.ts";
+import type { Updater } from "../../app/platform/updater.ts";
+import { Signal } from "../common/signal.ts";
+import { notSupportedYet } from "./limits.ts";
+import { nativeWindow } from "./windows.ts";
+
+export const electronDialogs: Dialogs = {
+  showErrorBox: (title, text) => dialog.showErrorBox(title, text),
+
+  async chooseSavePath(window, { suggested, filter }) {
+    const options: Electron.SaveDialogOptions = {
+      defaultPath: suggested,
+      filters: filter && [{ name: filter.name, extensions: [...filter.extensions] }],
+      properties: ["showOverwriteConfirmation"],
+    };
+    const native = nativeWindow(window);
+    const answer = await (native ? dialog.showSaveDialog(native, options) : dialog.showSaveDialog(options));
+    return answer.canceled ? null : answer.filePath;
+  },
+
+  async askUser(window, { kind, title, message, detail, buttons, defaultButton, cancelButton }) {
+    const options: Electron.MessageBoxOptions = {
+      type: kind,
+      title,
+      message,
+      detail,
+      buttons: [...buttons],
+      defaultId: defaultButton,
+      cancelId: cancelButton,
+      noLink: true,
+    };
+    const native = nativeWindow(window);
+    const answer = await (native ? dialog.showMessageBox(native, options) : dialog.showMessageBox(options));
+    return answer.response;
+  },
+
+  async choosePaths(window, { title, kind, startFolder, canCreate }) {
+    const options: Electron.OpenDialogOptions = {
+      title,
+      defaultPath: startFolder,
+      properties: [
+        ...(kind === "files" ? (["openFile", "multiSelections"] as const) : (["openDirectory"] as const)),
+        ...(canCreate ? (["createDirectory"] as const) : []),
+      ],
+    };
+    const native = nativeWindow(window);
+    const answer = await (native ? dialog.showOpenDialog(native, options) : dialog.showOpenDialog(options));
+    return answer.canceled ? [] : answer.filePaths;
+  },
+};
+
+export const electronClipboard: Clipboard = {
+  copyText(text) {
+    // Nobody waits for it; without the text there, the user copies again.
+    clipboard.writeText(text).catch(() => {});
+  },
+};
+
+export const electronFileManager: FileManager = {
+  openLink: (address) => shell.openExternal(address),
+  openPath: (path) => shell.openPath(path).catch(String),
+  revealPath: (path) => shell.showItemInFolder(path),
+};
+
+export const electronTheme: Theme = {
+  setTheme(source) {
+    nativeTheme.themeSource = source;
+  },
+  get isDark() {
+    return nativeTheme.shouldUseDarkColors;
+  },
+  workAreaFor: (bounds) => screen.getDisplayMatching(bounds).workArea,
+};
+
+export class ElectronPower implements Power {
+  readonly suspended = new Signal<void>();
+  readonly resumed = new Signal<void>();
+
+  constructor() {
+    app.whenReady().then(() => {
+      powerMonitor.on("suspend", () => this.suspended.raise());
+      powerMonitor.on("resume", () => this.resumed.raise());
+    });
+  }
+}
+
+export const electronEncryption: Encryption = {
+  get isAvailable() {
+    if (!safeStorage.isEncryptionAvailable()) return false;
+    // Behind this name the text would be protected by a built-in password only.
+    return process.platform !== "linux" || safeStorage.getSelectedStorageBackend() !== "basic_text";
+  },
+  encrypt(text) {
+    if (!electronEncryption.isAvailable) throw new Error("Encryption is not available.");
+    return safeStorage.encryptString(text);
+  },
+  decrypt: (bytes) => safeStorage.decryptString(Buffer.from(bytes)),
+};
+
+export class ElectronUpdater implements Updater {
+  readonly progress = new Signal<{ readonly percent: number }>();
+  readonly downloaded = new Signal<{ readonly version: string }>();
+  readonly failed = new Signal<{ readonly error: Error }>();
+
+  configure(): void {
+    notSupportedYet("the native updater");
+  }
+
+  setFeed(): void {
+    notSupportedYet("the native updater");
+  }
+
+  async check(): Promise<{ readonly available: boolean; readonly version: string }> {
+    return notSupportedYet("the native updater");
+  }
+
+  async download(): Promise<void> {
+    notSupportedYet("the native updater");
+  }
+
+  quitAndInstall(): void {
+    notSupportedYet("the native updater");
+  }
+}

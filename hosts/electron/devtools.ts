@@ -1,0 +1,39 @@
+import type { WebContents } from "electron";
+import type { DevToolsChannel } from "../../app/platform/devtools.ts";
+import { goneError } from "../common/gone.ts";
+import { Signal } from "../common/signal.ts";
+
+export class ElectronDevTools implements DevToolsChannel {
+  readonly message = new Signal<{
+    readonly method: string;
+    readonly parameters: unknown;
+    readonly sessionId: string | null;
+  }>();
+  readonly detached = new Signal<{ readonly reason: string }>();
+  readonly #contents: WebContents;
+
+  constructor(contents: WebContents) {
+    this.#contents = contents;
+    contents.debugger.on("message", (_event, method, parameters, sessionId) =>
+      this.message.raise({ method, parameters, sessionId: sessionId || null }),
+    );
+    contents.debugger.on("detach", (_event, reason) => this.detached.raise({ reason }));
+  }
+
+  get isAttached(): boolean {
+    return !this.#contents.isDestroyed() && this.#contents.debugger.isAttached();
+  }
+
+  attach(version: "1.3"): void {
+    if (!this.#contents.isDestroyed()) this.#contents.debugger.attach(version);
+  }
+
+  detach(): void {
+    if (this.isAttached) this.#contents.debugger.detach();
+  }
+
+  async send(method: string, parameters?: object, sessionId?: string): Promise<unknown> {
+    if (this.#contents.isDestroyed()) throw goneError("page");
+    return this.#contents.debugger.sendCommand(method, parameters, sessionId);
+  }
+}

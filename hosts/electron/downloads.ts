@@ -1,0 +1,69 @@
+import type { DownloadItem as EngineItem } from "electron";
+import type { DownloadItem } from "../../app/platform/storage.ts";
+import { Signal } from "../common/signal.ts";
+
+export class ElectronDownload implements DownloadItem {
+  readonly url: string;
+  readonly chain: readonly string[];
+  readonly hasUserGesture: boolean;
+  readonly fileName: string;
+  readonly mimeType: string;
+  readonly progress = new Signal<"progressing" | "interrupted">();
+  readonly done = new Signal<"completed" | "cancelled" | "interrupted">();
+  dialogTitle = "";
+  isRefused = false;
+
+  readonly #native: EngineItem;
+  /** The engine's item is gone after its end; these stay as they were then. */
+  #atEnd: { readonly receivedBytes: number; readonly totalBytes: number; readonly savePath: string } | null =
+    null;
+
+  constructor(native: EngineItem) {
+    this.#native = native;
+    this.url = native.getURL();
+    this.chain = native.getURLChain();
+    this.hasUserGesture = native.hasUserGesture();
+    this.fileName = native.getFilename();
+    this.mimeType = native.getMimeType();
+    native.on("updated", (_event, state) => this.progress.raise(state));
+    native.once("done", (_event, state) => {
+      this.#atEnd = this.#state;
+      this.done.raise(state);
+    });
+  }
+
+  get receivedBytes(): number {
+    return this.#state.receivedBytes;
+  }
+
+  get totalBytes(): number {
+    return this.#state.totalBytes;
+  }
+
+  get savePath(): string {
+    return this.#state.savePath;
+  }
+
+  refuse(): void {
+    this.isRefused = true;
+    this.#atEnd ??= this.#state;
+  }
+
+  saveTo(path: string): void {
+    this.#native.setSavePath(path);
+  }
+
+  cancel(): void {
+    if (!this.#atEnd) this.#native.cancel();
+  }
+
+  get #state() {
+    return (
+      this.#atEnd ?? {
+        receivedBytes: this.#native.getReceivedBytes(),
+        totalBytes: this.#native.getTotalBytes(),
+        savePath: this.#native.getSavePath(),
+      }
+    );
+  }
+}

@@ -1,0 +1,9 @@
+/**
+ * Everything that this host does not do yet, or less well than the application is promised:
+ * - `updater`: every command fails. It needs a library that reads the release feed.
+ * - `page.closeNativeDialog` always answers false, so the user answers in the window.
+ * - `storage.serve`: the request's signal stays silent. A page that gives up cancels the response's body instead.
+ */
+export function notSupportedYet(what: string): never {
+  throw new Error(`Not supported yet: ${what}.`);
+}

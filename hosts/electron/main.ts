@@ -1,0 +1,30 @@
+import { resolve } from "node:path";
+import { fileURLToPath } from "node:url";
+import { app } from "electron";
+import { startShell } from "../../app/shell/main.ts";
+import { createElectronPlatform, type ElectronOptions } from "./host.ts";
+
+const beside = (path: string) => fileURLToPath(new URL(path, import.meta.url));
+// The bundled page scripts lie beside the bundled program.
+const pageScriptsDir = beside(".");
+startShell(createElectronPlatform({ pageScriptsDir, ...(app.isPackaged ? {} : development()) }));
+
+/**
+ * A start from the sources uses the resources as they will be installed. Its options leave the command line, which the
+ * application reads too.
+ */
+function development(): Partial<ElectronOptions> {
+  const take = (name: string): string | undefined => {
+    const place = process.argv.findIndex((word) => word.startsWith(`--${name}=`));
+    return place < 0 ? undefined : process.argv.splice(place, 1)[0]?.slice(name.length + 3);
+  };
+  const port = take("devtools-port");
+  if (port) app.commandLine.appendSwitch("remote-debugging-port", port);
+  const userData = take("user-data");
+  const resources = take("resources");
+  return {
+    version: take("app-version") ?? "0.0.0-dev",
+    ...(userData && { userDataDir: resolve(userData) }),
+    ...(resources && { isPackaged: true, resourcesDir: resolve(resources), appDir: beside("../../app") }),
+  };
+}

@@ -1,0 +1,113 @@
+import { type WebContents, type WebContentsWillFrameNavigateEventParams, webFrameMain } from "electron";
+import { refused } from "../common/signal.ts";
+import { frameOf } from "./frames.ts";
+import type { ElectronPage } from "./page.ts";
+
+const ABORTED = -3;
+
+type Navigation = Pick<
+  WebContentsWillFrameNavigateEventParams,
+  "url" | "isMainFrame" | "frame" | "initiator"
+>;
+
+/** Passes on what the engine tells of a page, each event as it comes. */
+export function raisePageEvents(page: ElectronPage, contents: WebContents): void {
+  const isRefused = ({ url, isMainFrame, frame, initiator }: Navigation, isRedirect: boolean) =>
+    refused(page.willNavigate, {
+      url,
+      frame: frameOf(frame),
+      isTopFrame: isMainFrame,
+      isRedirect,
+      initiator: frameOf(initiator),
+    });
+  const failed = (
+    failure: {
+      readonly code: string;
+      readonly number: number;
+      readonly url: string;
+      readonly isTopFrame: boolean;
+    },
+    processId: number,
+    routingId: number,
+  ) => {
+    const frame = webFrameMain.fromId(processId, routingId);
+    page.loadFailed.raise({ ...failure, frame: frameOf(frame) });
+  };
+
+  contents.on("will-frame-navigate", (event) => {
+    if (isRefused(event, false)) event.preventDefault();
+  });
+  contents.on("will-redirect", (event) => {
+    if (isRefused(event, true)) event.preventDefault();
+  });
+  contents.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) =>
+    page.navigationStarted.raise({ url, isTopFrame: isMainFrame, sameDocument: isSameDocument }),
+  );
+  contents.on("did-frame-navigate", (_event, url, status, _text, isTopFrame) =>
+    page.navigationCommitted.raise({ url, status, isTopFrame }),
+  );
+  contents.on("did-navigate-in-page", (_event, url, isTopFrame) =>
+    page.navigatedInPage.raise({ url, isTopFrame }),
+  );
+  contents.on("dom-ready", () => page.documentReady.raise());
+  contents.on("did-finish-load", () => page.loadFinished.raise());
+  contents.on("did-fail-load", (_event, number, code, url, isTopFrame, processId, routingId) =>
+    failed({ number, code, url, isTopFrame }, processId, routingId),
+  );
+  // The engine tells a cancelled load under this name only, and every other failure under both.
+  contents.on("did-fail-provisional-load", (_event, number, code, url, isTopFrame, processId, routingId) => {
+    if (number === ABORTED) failed({ number, code, url, isTopFrame }, processId, routingId);
+  });
+  contents.on("did-start-loading", () => page.loadingChanged.raise());
+  contents.on("did-stop-loading", () => page.loadingChanged.raise());
+  contents.on("page-title-updated", () => page.titleChanged.raise());
+
+  contents.on("before-input-event", (event, { type, key, code, control, alt, meta, shift }) => {
+    if (type !== "keyDown") return;
+    if (refused(page.keyPressed, { key, code, control, alt, meta, shift })) event.preventDefault();
+  });
+  contents.on("before-mouse-event", (_event, { type }) => {
+    if (type === "mouseDown") page.mousePressed.raise();
+  });
+  contents.on("zoom-changed", () => page.zoomChanged.raise());
+  contents.on("context-menu", (_event, menu) =>
+    page.menuRequested.raise({
+      x: menu.x,
+      y: menu.y,
+      frame: frameOf(menu.frame),
+      link: menu.linkURL,
+      mediaType: menu.mediaType,
+      editable: menu.isEditable,
+      selectedText: menu.selectionText,
+      can: {
+        undo: menu.editFlags.canUndo,
+        redo: menu.editFlags.canRedo,
+        cut: menu.editFlags.canCut,
+        copy: menu.editFlags.canCopy,
+        paste: menu.editFlags.canPaste,
+        selectAll: menu.editFlags.canSelectAll,
+      },
+    }),
+  );
+  contents.on("console-message", ({ level, message, sourceId, lineNumber, frame }) =>
+    page.consoleMessage.raise({
+      level,
+      text: message,
+      source: sourceId,
+      line: lineNumber,
+      frame: frameOf(frame),
+    }),
+  );
+  contents.on("enter-html-full-screen", () => page.fullScreenChanged.raise({ entered: true }));
+  contents.on("leave-html-full-screen", () => page.fullScreenChanged.raise({ entered: false }));
+  contents.on("found-in-page", (_event, { requestId, matches, activeMatchOrdinal, finalUpdate }) =>
+    page.findResult.raise({ requestId, matches, activeMatch: activeMatchOrdinal, final: finalUpdate }),
+  );
+
+  contents.on("unresponsive", () => page.unresponsive.raise());
+  contents.on("responsive", () => page.responsive.raise());
+  contents.on("render-process-gone", (_event, { reason, exitCode }) =>
+    page.rendererGone.raise({ reason, exitCode }),
+  );
+  contents.on("destroyed", () => page.destroyed.raise());
+}

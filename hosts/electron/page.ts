@@ -1,0 +1,318 @@
+import { dialog, type WebContents, type WebPreferences } from "electron";
+import type { Plain } from "../../app/platform/events.ts";
+import type {
+  ConsoleMessage,
+  Frame,
+  KeyPress,
+  MenuRequest,
+  NavigationRequest,
+  Page,
+  PageQuestion,
+  Picture,
+  PopupRequest,
+  UnloadQuestion,
+  WindowAnswer,
+  WindowRequest,
+} from "../../app/platform/pages.ts";
+import type { Port } from "../../app/platform/ports.ts";
+import { goneError } from "../common/gone.ts";
+import { Rule, Signal } from "../common/signal.ts";
+import { ElectronDevTools } from "./devtools.ts";
+import { ElectronFrame } from "./frames.ts";
+import { asLoadError, loadError } from "./load-errors.ts";
+import { raisePageEvents } from "./page-events.ts";
+import { answerPopup } from "./popups.ts";
+import { nativePort } from "./ports.ts";
+import type { ElectronStorage } from "./storage.ts";
+import type { ElectronWindow } from "./windows.ts";
+
+export class ElectronPage implements Page {
+  readonly id: number;
+  readonly storage: ElectronStorage;
+  readonly devTools: ElectronDevTools;
+
+  readonly willNavigate = new Signal<NavigationRequest>();
+  readonly navigationCommitted = new Signal<{
+    readonly url: string;
+    readonly status: number;
+    readonly isTopFrame: boolean;
+  }>();
+  readonly documentReady = new Signal<void>();
+  readonly loadFinished = new Signal<void>();
+  readonly keyPressed = new Signal<KeyPress>();
+  readonly menuRequested = new Signal<MenuRequest>();
+  readonly consoleMessage = new Signal<ConsoleMessage>();
+  readonly unresponsive = new Signal<void>();
+  readonly responsive = new Signal<void>();
+  readonly rendererGone = new Signal<{ readonly reason: string; readonly exitCode: number }>();
+  readonly destroyed = new Signal<void>();
+  readonly navigationStarted = new Signal<{
+    readonly url: string;
+    readonly isTopFrame: boolean;
+    readonly sameDocument: boolean;
+  }>();
+  readonly navigatedInPage = new Signal<{ readonly url: string; readonly isTopFrame: boolean }>();
+  readonly loadFailed = new Signal<{
+    readonly code: string;
+    readonly number: number;
+    readonly url: string;
+    readonly isTopFrame: boolean;
+    readonly frame: Frame | null;
+  }>();
+  readonly loadingChanged = new Signal<void>();
+  readonly titleChanged = new Signal<void>();
+  readonly mousePressed = new Signal<void>();
+  readonly zoomChanged = new Signal<void>();
+  readonly fullScreenChanged = new Signal<{ readonly entered: boolean }>();
+  readonly findResult = new Signal<{
+    readonly requestId: number;
+    readonly matches: number;
+    readonly activeMatch: number;
+    readonly final: boolean;
+  }>();
+
+  /** The window that shows the page, as its own page or as a view. */
+  owner: ElectronWindow | null = null;
+
+  readonly #contents: WebContents;
+  readonly #windowRule = new Rule<(request: WindowRequest) => WindowAnswer>("onWindowRequest");
+  readonly #unloadRule = new Rule<() => "leave" | "stay" | UnloadQuestion>("onUnloadRequest");
+  readonly #questionRule = new Rule<(question: PageQuestion) => void>("onQuestion");
+
+  constructor(contents: WebContents, storage: ElectronStorage, preferences: WebPreferences) {
+    this.#contents = contents;
+    this.id = contents.id;
+    this.storage = storage;
+    this.devTools = new ElectronDevTools(contents);
+    raisePageEvents(this, contents);
+    contents.on("will-prevent-unload", (event) => {
+      // Preventing the prevention lets the page go.
+      if (this.#mayLeave()) event.preventDefault();
+    });
+    contents.on("devtools-opened", () => {
+      if (!preferences.devTools) contents.closeDevTools();
+    });
+    contents.setWindowOpenHandler((details) => answerPopup(details, this.#windowRule.answer, preferences));
+  }
+
+  get isDestroyed(): boolean {
+    return this.#contents.isDestroyed();
+  }
+
+  get url(): string {
+    return this.#live?.getURL() ?? "";
+  }
+
+  get topFrame(): Frame | null {
+    const contents = this.#live;
+    return contents && new ElectronFrame(contents, contents.mainFrame.frameTreeNodeId);
+  }
+
+  get window(): ElectronWindow | null {
+    return this.isDestroyed ? null : this.owner;
+  }
+
+  get isFocused(): boolean {
+    return this.#live?.isFocused() ?? false;
+  }
+
+  get processId(): number {
+    return this.#live?.getOSProcessId() ?? 0;
+  }
+
+  get title(): string {
+    return this.#live?.getTitle() ?? "";
+  }
+
+  get isLoading(): boolean {
+    return this.#live?.isLoading() ?? false;
+  }
+
+  get isTopFrameLoading(): boolean {
+    return this.#live?.isLoadingMainFrame() ?? false;
+  }
+
+  get canGoBack(): boolean {
+    return this.#live?.navigationHistory.canGoBack() ?? false;
+  }
+
+  get canGoForward(): boolean {
+    return this.#live?.navigationHistory.canGoForward() ?? false;
+  }
+
+  get zoom(): number {
+    return this.#live?.getZoomFactor() ?? 0;
+  }
+
+  set zoom(factor: number) {
+    this.#live?.setZoomFactor(factor);
+  }
+
+  get throttlesInBackground(): boolean {
+    return this.#live?.getBackgroundThrottling() ?? false;
+  }
+
+  set throttlesInBackground(throttles: boolean) {
+    this.#live?.setBackgroundThrottling(throttles);
+  }
+
+  async load(url: string, request?: PopupRequest): Promise<void> {
+    const contents = this.#requireLife();
+    try {
+      await contents.loadURL(url, {
+        ...(request?.referrer && { httpReferrer: request.referrer }),
+        ...(request?.form && {
+          extraHeaders: `content-type: ${request.form.contentType}`,
+          postData: [{ type: "rawData", bytes: Buffer.from(request.form.body) }],
+        }),
+      });
+    } catch (error) {
+      throw this.isDestroyed ? goneError("page") : asLoadError(error, url);
+    }
+  }
+
+  async reload(options?: { readonly bypassCache?: boolean }): Promise<void> {
+    const contents = this.#requireLife();
+    if (!contents.getURL()) return;
+    const ended = this.#nextEnd();
+    if (options?.bypassCache) contents.reloadIgnoringCache();
+    else contents.reload();
+    await ended;
+  }
+
+  stop(): void {
+    this.#live?.stop();
+  }
+
+  goBack(): void {
+    this.#live?.navigationHistory.goBack();
+  }
+
+  goForward(): void {
+    this.#live?.navigationHistory.goForward();
+  }
+
+  focus(): void {
+    this.#live?.focus();
+  }
+
+  send(event: string, data: Plain): void {
+    this.#live?.send("event", event, data);
+  }
+
+  sendPort(channel: string, data: Plain, port: Port): void {
+    this.#live?.postMessage("port", [channel, data], [nativePort(port)]);
+  }
+
+  close(options: { readonly askPage: boolean }): void {
+    this.#live?.close({ waitForBeforeUnload: options.askPage });
+  }
+
+  async runScript(code: string, world?: 1004 | 1005): Promise<Plain> {
+    const contents = this.#requireLife();
+    return world === undefined
+      ? contents.executeJavaScript(code)
+      : contents.executeJavaScriptInIsolatedWorld(world, [{ code }]);
+  }
+
+  find(text: string, next?: "forward" | "backward"): number {
+    return this.#live?.findInPage(text, { findNext: !next, forward: next !== "backward" }) ?? 0;
+  }
+
+  stopFind(): void {
+    this.#live?.stopFindInPage("clearSelection");
+  }
+
+  setMuted(muted: boolean): void {
+    this.#live?.setAudioMuted(muted);
+  }
+
+  copyImageAt(x: number, y: number): void {
+    this.#live?.copyImageAt(x, y);
+  }
+
+  limitWebRtc(): void {
+    this.#live?.setWebRTCIPHandlingPolicy("disable_non_proxied_udp");
+  }
+
+  async capture(): Promise<Picture> {
+    const image = await this.#requireLife().capturePage(undefined, { stayHidden: true, stayAwake: true });
+    return { png: image.toPNG(), ...image.getSize() };
+  }
+
+  closeNativeDialog(): boolean {
+    return false;
+  }
+
+  onWindowRequest(rule: (request: WindowRequest) => WindowAnswer): void {
+    this.#windowRule.set(rule);
+  }
+
+  onUnloadRequest(rule: () => "leave" | "stay" | UnloadQuestion): void {
+    this.#unloadRule.set(rule);
+  }
+
+  onQuestion(rule: (question: PageQuestion) => void): void {
+    this.#questionRule.set(rule);
+  }
+
+  /** A script of the page stands still until the reply. */
+  ask(question: PageQuestion): void {
+    const rule = this.#questionRule.answer;
+    if (rule) rule(question);
+    else question.reply(null);
+  }
+
+  get #live(): WebContents | null {
+    return this.#contents.isDestroyed() ? null : this.#contents;
+  }
+
+  #requireLife(): WebContents {
+    if (this.#contents.isDestroyed()) throw goneError("page");
+    return this.#contents;
+  }
+
+  /** How the next load ends. What comes before its start still belongs to the load that it replaces. */
+  #nextEnd(): Promise<void> {
+    return new Promise((resolve, reject) => {
+      let hasStarted = false;
+      const stops: (() => void)[] = [];
+      const settle = (end: () => void) => {
+        for (const stop of stops) stop();
+        end();
+      };
+      stops.push(
+        this.navigationStarted.listen(({ isTopFrame, sameDocument }) => {
+          if (isTopFrame && !sameDocument) hasStarted = true;
+        }),
+        this.loadFinished.listen(() => {
+          if (hasStarted) settle(resolve);
+        }),
+        this.loadFailed.listen(({ isTopFrame, code, number, url }) => {
+          if (hasStarted && isTopFrame) settle(() => reject(loadError(code, number, url)));
+        }),
+        this.destroyed.listen(() => settle(() => reject(goneError("page")))),
+      );
+    });
+  }
+
+  #mayLeave(): boolean {
+    const answer = this.#unloadRule.answer?.() ?? "stay";
+    if (typeof answer === "string") return answer === "leave";
+    const { title, message, detail, leaveButton, stayButton } = answer;
+    const options = {
+      type: "question" as const,
+      title,
+      message,
+      detail,
+      buttons: [leaveButton, stayButton],
+      defaultId: 0,
+      cancelId: 1,
+      noLink: true,
+    };
+    const window = this.window?.native;
+    const chosen = window ? dialog.showMessageBoxSync(window, options) : dialog.showMessageBoxSync(options);
+    answer.answered?.(chosen === 0);
+    return chosen === 0;
+  }
+}

@@ -1,0 +1,4 @@
+import { exposeDesktopBridge } from "../../../app/bridge/page/desktop-bridge.ts";
+import { pageHost } from "./page-host.ts";
+
+exposeDesktopBridge(pageHost);

@@ -1,0 +1,59 @@
+import { join } from "node:path";
+import type { WebContents, WebPreferences } from "electron";
+import type { PageOptions } from "../../app/platform/pages.ts";
+import { ElectronPage } from "./page.ts";
+import type { ElectronStorage, ElectronStorages } from "./storage.ts";
+
+interface Recipe {
+  readonly storage: ElectronStorage;
+  readonly preferences: WebPreferences;
+}
+
+/** Makes the application's pages, and finds the one that belongs to a page of the engine. */
+export class Pages {
+  readonly #storages: ElectronStorages;
+  readonly #pageScriptsDir: string;
+  readonly #pages = new Map<number, ElectronPage>();
+
+  constructor(storages: ElectronStorages, pageScriptsDir: string) {
+    this.#storages = storages;
+    this.#pageScriptsDir = pageScriptsDir;
+  }
+
+  of(contents: WebContents | null | undefined): ElectronPage | null {
+    return (contents && this.#pages.get(contents.id)) ?? null;
+  }
+
+  /** What the engine must know before it makes a page with these options. */
+  recipe(options: PageOptions): Recipe {
+    const storage = this.#storages.own(options.storage);
+    const preferences: WebPreferences = {
+      sandbox: true,
+      contextIsolation: true,
+      nodeIntegration: false,
+      webSecurity: true,
+      webviewTag: false,
+      navigateOnDragDrop: false,
+      disableHtmlFullscreenWindowResize: true,
+      plugins: true,
+      session: storage.session,
+      devTools: options.devTools,
+      spellcheck: options.spellCheck,
+    };
+    if (options.script) preferences.preload = join(this.#pageScriptsDir, `${options.script}.cjs`);
+    if (options.dialogs === "off") preferences.disableDialogs = true;
+    if (typeof options.dialogs === "object") {
+      preferences.safeDialogs = true;
+      preferences.safeDialogsMessage = options.dialogs.noticeForRepeated;
+    }
+    return { storage, preferences };
+  }
+
+  make(contents: WebContents, { storage, preferences }: Recipe): ElectronPage {
+    const { id } = contents;
+    const page = new ElectronPage(contents, storage, preferences);
+    this.#pages.set(id, page);
+    page.destroyed.listen(() => this.#pages.delete(id));
+    return page;
+  }
+}

@@ -1,0 +1,107 @@
+import { type OnBeforeRequestListenerDetails, type Session, webContents } from "electron";
+import type { RequestKind, StorageRequest, StorageRules } from "../../app/platform/storage.ts";
+import { ElectronDownload } from "./downloads.ts";
+import { frameOf } from "./frames.ts";
+import type { ElectronPage } from "./page.ts";
+import type { PageOf } from "./storage.ts";
+
+type Details = Pick<
+  OnBeforeRequestListenerDetails,
+  "id" | "url" | "method" | "resourceType" | "webContents" | "frame"
+>;
+
+const KINDS: Partial<Record<Details["resourceType"], RequestKind>> = {
+  mainFrame: "mainFrame",
+  subFrame: "subFrame",
+  stylesheet: "stylesheet",
+  script: "script",
+  image: "image",
+  font: "font",
+  media: "media",
+  xhr: "xhr",
+  webSocket: "webSocket",
+};
+
+export function describeRequest(details: Details, pageOf: PageOf): StorageRequest {
+  const { id, url, method, resourceType } = details;
+  return {
+    id,
+    url,
+    method,
+    kind: KINDS[resourceType] ?? "other",
+    page: pageOf(details.webContents),
+    frame: frameOf(details.frame),
+  };
+}
+
+/** Puts every question of an opened storage to its rules, and refuses what they leave out. */
+export function applyRules(session: Session, rules: StorageRules, pageOf: PageOf): void {
+  session.webRequest.onHeadersReceived((details, answer) => {
+    const { statusCode: status, responseHeaders } = details;
+    const headers = rules.headers?.({
+      ...describeRequest(details, pageOf),
+      status,
+      headers: responseHeaders ?? null,
+    });
+    if (!headers) return answer({});
+    const copied = Object.entries(headers).map(([name, values]) => [name, [...values]]);
+    answer({ responseHeaders: Object.fromEntries(copied) });
+  });
+  session.webRequest.onCompleted((details) =>
+    rules.ended?.({ ...describeRequest(details, pageOf), status: details.statusCode, error: null }),
+  );
+  session.webRequest.onErrorOccurred((details) =>
+    rules.ended?.({ ...describeRequest(details, pageOf), status: null, error: details.error }),
+  );
+
+  session.setPermissionCheckHandler((contents, name, origin, details) => {
+    const mediaType = details.mediaType ?? null;
+    return rules.holdsPermission?.({ page: pageOf(contents), name, origin, mediaType }) ?? false;
+  });
+  session.setPermissionRequestHandler(async (contents, name, answer, details) => {
+    const page = pageOf(contents);
+    if (!page || !rules.asksPermission) return answer(false);
+    const mediaTypes = ("mediaTypes" in details && details.mediaTypes) || [];
+    const request = { page, name, frameUrl: details.requestingUrl, mediaTypes };
+    answer(await rules.asksPermission(request).catch(() => false));
+  });
+  session.setDisplayMediaRequestHandler(async (request, answer) => {
+    const {
+      frame,
+      securityOrigin: origin,
+      userGesture,
+      videoRequested: video,
+      audioRequested: audio,
+    } = request;
+    const about = { frame: frameOf(frame), origin, userGesture, video, audio };
+    const granted = await rules.asksCapture?.(about).catch(() => null);
+    if (!granted) return answer(null);
+    answer({ video: granted.source, ...(granted.systemAudio && { audio: "loopback" }) });
+  });
+
+  session.on("select-hid-device", (event, { frame }, answer) => {
+    event.preventDefault();
+    answer();
+    refused("hid", frame && pageOf(webContents.fromFrame(frame)));
+  });
+  session.on("select-usb-device", (event, { frame }, answer) => {
+    event.preventDefault();
+    answer();
+    refused("usb", frame && pageOf(webContents.fromFrame(frame)));
+  });
+  session.on("select-serial-port", (event, _ports, contents, answer) => {
+    event.preventDefault();
+    answer("");
+    refused("serial", pageOf(contents));
+  });
+  const refused = (device: "hid" | "usb" | "serial", page: ElectronPage | null) =>
+    rules.deviceRefused?.({ device, page, url: page?.url ?? "" });
+
+  session.on("will-download", (event, native, contents) => {
+    const item = new ElectronDownload(native);
+    if (rules.download) rules.download(item, pageOf(contents));
+    else item.refuse();
+    if (item.isRefused) event.preventDefault();
+    else if (item.dialogTitle) native.setSaveDialogOptions({ title: item.dialogTitle });
+  });
+}

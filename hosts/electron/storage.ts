@@ -1,0 +1,144 @@
+import { app, desktopCapturer, type Session, session, type WebContents } from "electron";
+import type { SchemeName } from "../../app/platform/schemes.ts";
+import type { CaptureSource, Storage, StorageRules, Storages } from "../../app/platform/storage.ts";
+import { Signal } from "../common/signal.ts";
+import { fetchOneHop } from "./fetch-one-hop.ts";
+import type { ElectronPage } from "./page.ts";
+import { applyRules, describeRequest } from "./storage-rules.ts";
+
+export type PageOf = (contents: WebContents | null | undefined) => ElectronPage | null;
+
+export class ElectronStorage implements Storage {
+  readonly name: string;
+  readonly session: Session;
+  rules: StorageRules | null = null;
+
+  readonly #pageOf: PageOf;
+  readonly #observed = new Signal<{ readonly url: string; readonly method: string }>();
+  #isHooked = false;
+
+  constructor(name: string, native: Session, pageOf: PageOf) {
+    this.name = name;
+    this.session = native;
+    this.#pageOf = pageOf;
+  }
+
+  observeRequests(
+    listener: (request: { readonly url: string; readonly method: string }) => void,
+  ): () => void {
+    this.#hookRequests();
+    return this.#observed.listen(listener);
+  }
+
+  setRules(rules: StorageRules): void {
+    if (this.rules) throw new Error(`The storage "${this.name}" has its rules already.`);
+    this.rules = rules;
+    this.#hookRequests();
+    applyRules(this.session, rules, this.#pageOf);
+  }
+
+  async clear(): Promise<void> {
+    await Promise.allSettled([
+      this.session.clearStorageData(),
+      this.session.clearCache(),
+      this.session.clearAuthCache(),
+    ]);
+  }
+
+  async serve(scheme: SchemeName, handler: (request: Request) => Promise<Response>): Promise<void> {
+    this.session.protocol.handle(scheme, handler);
+  }
+
+  stopServing(scheme: SchemeName): void {
+    this.session.protocol.unhandle(scheme);
+  }
+
+  fetch(request: Request): Promise<Response> {
+    return request.redirect === "manual"
+      ? fetchOneHop(this.session, request)
+      : this.session.fetch(request, { bypassCustomProtocolHandlers: true });
+  }
+
+  /** The engine has one listener for this hook, so observers and the rule share it. */
+  #hookRequests(): void {
+    if (this.#isHooked) return;
+    this.#isHooked = true;
+    this.session.webRequest.onBeforeRequest(async (details, answer) => {
+      const rule = this.rules?.request;
+      if (!rule) answer({});
+      this.#observed.raise({ url: details.url, method: details.method });
+      if (!rule) return;
+      try {
+        answer({ cancel: (await rule(describeRequest(details, this.#pageOf))) === "cancel" });
+      } catch (error) {
+        answer({ cancel: true });
+        throw error;
+      }
+    });
+  }
+}
+
+export class ElectronStorages implements Storages {
+  readonly pdfViewer = {
+    origin: "chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai",
+    resourcesOrigin: "chrome://resources",
+  };
+
+  readonly #pageOf: PageOf;
+  readonly #opened = new Map<string, ElectronStorage>();
+  #main: ElectronStorage | null = null;
+
+  constructor(pageOf: PageOf) {
+    this.#pageOf = pageOf;
+    // These two questions come to the application as a whole, whatever storage they are about.
+    app.on("login", async (event, contents, { url }, about, answer) => {
+      const page = pageOf(contents);
+      const rule = page?.storage.rules?.login;
+      if (!rule) return;
+      event.preventDefault();
+      const { isProxy, scheme, host, port, realm } = about;
+      const login = await rule({ page, url, isProxy, scheme, host, port, realm }).catch(() => null);
+      if (login) answer(login.user, login.password);
+      else answer();
+    });
+    app.on("select-client-certificate", (event, contents, url, _certificates, answer) => {
+      const page = pageOf(contents);
+      if (!page?.storage.rules) return;
+      event.preventDefault();
+      answer();
+      page.storage.rules.deviceRefused?.({ device: "client-certificate", page, url });
+    });
+  }
+
+  /** Exists from ready on. */
+  get mainStorage(): ElectronStorage {
+    this.#main ??= new ElectronStorage("main", session.defaultSession, this.#pageOf);
+    return this.#main;
+  }
+
+  openStorage(name: string): ElectronStorage {
+    let storage = this.#opened.get(name);
+    if (!storage) {
+      // Without the prefix "persist:" the engine keeps a partition in memory.
+      const native = session.fromPartition(`opened:${name}`, { cache: false });
+      storage = new ElectronStorage(name, native, this.#pageOf);
+      this.#opened.set(name, storage);
+    }
+    return storage;
+  }
+
+  async listCaptureSources(): Promise<readonly CaptureSource[]> {
+    const sources = await desktopCapturer.getSources({
+      types: ["screen", "window"],
+      thumbnailSize: { width: 0, height: 0 },
+    });
+    return sources.map(({ id, name }) => ({ id, name }));
+  }
+
+  /** The main storage when none is named. */
+  own(storage: Storage | undefined): ElectronStorage {
+    if (storage === undefined) return this.mainStorage;
+    if (storage instanceof ElectronStorage) return storage;
+    throw new Error("The storage belongs to another host.");
+  }
+}

@@ -1,0 +1,210 @@
+import { BrowserWindow, type BrowserWindowConstructorOptions } from "electron";
+import type { Bounds, Refusable, Size } from "../../app/platform/events.ts";
+import type { AppWindow, WindowChange, WindowOptions, Windows } from "../../app/platform/windows.ts";
+import { refused, Signal } from "../common/signal.ts";
+import type { ElectronPage } from "./page.ts";
+import type { Pages } from "./pages.ts";
+import type { ElectronView } from "./views.ts";
+
+const EMPTY: Bounds = { x: 0, y: 0, width: 0, height: 0 };
+
+export class ElectronWindow implements AppWindow {
+  readonly id: number;
+  readonly page: ElectronPage;
+  readonly native: BrowserWindow;
+
+  readonly readyToShow = new Signal<void>();
+  readonly closing = new Signal<Refusable>();
+  readonly closed = new Signal<void>();
+  readonly changed = new Signal<WindowChange>();
+  readonly systemEndAsked = new Signal<void>();
+  readonly systemEnding = new Signal<void>();
+
+  readonly #views: ElectronView[] = [];
+
+  constructor(native: BrowserWindow, page: ElectronPage) {
+    this.id = native.id;
+    this.native = native;
+    this.page = page;
+    page.owner = this;
+    native.once("ready-to-show", () => this.readyToShow.raise());
+    native.on("close", (event) => {
+      if (refused(this.closing, {})) event.preventDefault();
+    });
+    native.once("closed", () => {
+      for (const view of this.#views.splice(0)) view.page.owner = null;
+      this.closed.raise();
+    });
+    native.on("show", () => this.changed.raise("shown"));
+    native.on("hide", () => this.changed.raise("hidden"));
+    native.on("focus", () => this.changed.raise("focused"));
+    native.on("blur", () => this.changed.raise("blurred"));
+    native.on("minimize", () => this.changed.raise("minimized"));
+    native.on("restore", () => this.changed.raise("restored"));
+    native.on("resize", () => this.changed.raise("resized"));
+    native.on("query-session-end", () => this.systemEndAsked.raise());
+    native.on("session-end", () => this.systemEnding.raise());
+  }
+
+  get isDestroyed(): boolean {
+    return this.native.isDestroyed();
+  }
+
+  get isVisible(): boolean {
+    return this.#live?.isVisible() ?? false;
+  }
+
+  get isMinimized(): boolean {
+    return this.#live?.isMinimized() ?? false;
+  }
+
+  get isFocused(): boolean {
+    return this.#live?.isFocused() ?? false;
+  }
+
+  get isFullScreen(): boolean {
+    return this.#live?.isFullScreen() ?? false;
+  }
+
+  get bounds(): Bounds {
+    return this.#live?.getBounds() ?? EMPTY;
+  }
+
+  set bounds(bounds: Bounds) {
+    this.#live?.setBounds(bounds);
+  }
+
+  get contentSize(): Size {
+    const [width = 0, height = 0] = this.#live?.getContentSize() ?? [];
+    return { width, height };
+  }
+
+  set contentSize({ width, height }: Size) {
+    this.#live?.setContentSize(width, height);
+  }
+
+  center(): void {
+    this.#live?.center();
+  }
+
+  show(): void {
+    this.#live?.show();
+  }
+
+  hide(): void {
+    this.#live?.hide();
+  }
+
+  restore(): void {
+    this.#live?.restore();
+  }
+
+  focus(): void {
+    this.#live?.focus();
+  }
+
+  setBackground(colour: string): void {
+    this.#live?.setBackgroundColor(colour);
+  }
+
+  close(): void {
+    this.#live?.close();
+  }
+
+  destroy(): void {
+    this.#live?.destroy();
+  }
+
+  setFullScreen(on: boolean): void {
+    this.#live?.setFullScreen(on);
+  }
+
+  get views(): readonly ElectronView[] {
+    return [...this.#views];
+  }
+
+  addView(view: ElectronView): void {
+    if (this.isDestroyed || view.isDestroyed) return;
+    view.page.owner?.forget(view);
+    this.native.contentView.addChildView(view.native);
+    this.#views.push(view);
+    view.page.owner = this;
+  }
+
+  removeView(view: ElectronView): void {
+    if (this.isDestroyed || !this.#views.includes(view)) return;
+    const hadKeyboard = view.page.isFocused;
+    this.native.contentView.removeChildView(view.native);
+    this.forget(view);
+    // The engine leaves keyboard and input method with a view that nobody sees any more.
+    if (hadKeyboard) this.page.focus();
+  }
+
+  /** The view is in this window no longer. */
+  forget(view: ElectronView): void {
+    const index = this.#views.indexOf(view);
+    if (index >= 0) this.#views.splice(index, 1);
+    view.page.owner = null;
+  }
+
+  get #live(): BrowserWindow | null {
+    return this.native.isDestroyed() ? null : this.native;
+  }
+}
+
+/** The engine's window for one of the application's; none for a window that is gone. */
+export function nativeWindow(window: AppWindow | null | undefined): BrowserWindow | undefined {
+  return window instanceof ElectronWindow && !window.isDestroyed ? window.native : undefined;
+}
+
+export class ElectronWindows implements Windows {
+  readonly #pages: Pages;
+  readonly #windows = new Set<ElectronWindow>();
+
+  constructor(pages: Pages) {
+    this.#pages = pages;
+  }
+
+  get allWindows(): readonly ElectronWindow[] {
+    return [...this.#windows];
+  }
+
+  createWindow(options: WindowOptions): ElectronWindow {
+    const recipe = this.#pages.recipe(options.page);
+    const native = new BrowserWindow({ ...look(options), webPreferences: recipe.preferences });
+    const window = new ElectronWindow(native, this.#pages.make(native.webContents, recipe));
+    this.#windows.add(window);
+    // Before the application's own listeners, which may count the windows that are left.
+    native.prependOnceListener("closed", () => this.#windows.delete(window));
+    return window;
+  }
+}
+
+function look(options: WindowOptions): BrowserWindowConstructorOptions {
+  const parent = nativeWindow(options.parent);
+  return {
+    show: false,
+    width: options.size.width,
+    height: options.size.height,
+    useContentSize: options.sizesContent ?? false,
+    minWidth: options.minimumSize?.width ?? 0,
+    minHeight: options.minimumSize?.height ?? 0,
+    ...(options.title && { title: options.title }),
+    ...(options.icon && { icon: options.icon }),
+    ...(options.background && { backgroundColor: options.background }),
+    ...(parent && { parent, modal: options.modal }),
+    ...(options.fixedSize && {
+      resizable: false,
+      minimizable: false,
+      maximizable: false,
+      fullscreenable: false,
+    }),
+    ...(options.card && {
+      frame: false,
+      transparent: true,
+      hasShadow: true,
+      skipTaskbar: true,
+      alwaysOnTop: true,
+    }),
+  };
+}

@@ -1,0 +1,87 @@
+import type { Bridge, PageHost, Sender } from "../../app/platform/bridge.ts";
+import type { Plain } from "../../app/platform/events.ts";
+import { Signal } from "../common/signal.ts";
+import type { MemoryFrame } from "./frames.ts";
+import type { MemoryPage } from "./page.ts";
+
+/** From where a page speaks: its top frame when left out; with an address, the frame is there from now on. */
+export interface SpeakingFrame {
+  readonly url?: string;
+  readonly frame?: MemoryFrame | null;
+}
+
+export class MemoryBridge implements Bridge {
+  readonly #handlers = new Map<string, (sender: Sender, ...arguments_: Plain[]) => unknown>();
+  readonly #channels = new Map<string, Signal<{ readonly sender: Sender; readonly value: Plain }>>();
+
+  handle(operation: string, handler: (sender: Sender, ...arguments_: Plain[]) => unknown): void {
+    if (this.#handlers.has(operation)) throw new Error(`"${operation}" has its handler already.`);
+    this.#handlers.set(operation, handler);
+  }
+
+  hear(channel: string, listener: (sender: Sender, value: Plain) => void): () => void {
+    return this.#channel(channel).listen(({ sender, value }) => listener(sender, value));
+  }
+
+  /** A page calls an operation. What crosses is copied, and of a failure only its message arrives. */
+  async call(
+    page: MemoryPage,
+    operation: string,
+    arguments_: readonly unknown[],
+    from?: SpeakingFrame,
+  ): Promise<unknown> {
+    const handler = this.#handlers.get(operation);
+    if (!handler) throw new Error(`Nobody answers "${operation}".`);
+    const copies: Plain[] = structuredClone([...arguments_]) as Plain[];
+    try {
+      return structuredClone(await handler(this.#sender(page, from), ...copies));
+    } catch (error) {
+      throw new Error(error instanceof Error ? error.message : String(error));
+    }
+  }
+
+  /** A page sends a message without a reply. */
+  tell(page: MemoryPage, channel: string, value: Plain, from?: SpeakingFrame): void {
+    this.#channel(channel).raise({ sender: this.#sender(page, from), value: structuredClone(value) });
+  }
+
+  #sender(page: MemoryPage, from: SpeakingFrame = {}): Sender {
+    const frame = from.frame === undefined ? page.topFrame : from.frame;
+    if (frame && from.url !== undefined) frame.url = from.url;
+    return { page, frame };
+  }
+
+  #channel(name: string) {
+    let channel = this.#channels.get(name);
+    if (!channel) {
+      channel = new Signal();
+      this.#channels.set(name, channel);
+    }
+    return channel;
+  }
+}
+
+/** What a page script gets in one frame, and what it has exposed to that frame's page. */
+export function pageHostFor(bridge: MemoryBridge, page: MemoryPage, frame: MemoryFrame) {
+  const exposed: Record<string, Readonly<Record<string, unknown>>> = {};
+  const host: PageHost = {
+    isTopFrame: frame.parent === null,
+    request: (operation, arguments_) => bridge.call(page, operation, arguments_, { frame }),
+    tell: (channel, value) => bridge.tell(page, channel, value as Plain, { frame }),
+    on: (event, listener) =>
+      page.received.listen((message) => {
+        if (message.event === event) listener(message.data);
+      }),
+    expose: (name, functions) => {
+      exposed[name] = functions;
+    },
+    pathOf: async (file) => ("path" in file && typeof file.path === "string" ? file.path : ""),
+    runInPage: () => {},
+    // A page's script stands still here, which no test in the same process could end.
+    ask: () => {
+      throw new Error("The memory host cannot hold a script; use page.ask.");
+    },
+    onPort: () => () => {},
+  };
+  return { host, exposed };
+}

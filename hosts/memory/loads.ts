@@ -1,0 +1,117 @@
+import type { LoadError } from "../../app/platform/pages.ts";
+import { goneError } from "../common/gone.ts";
+import { refused } from "../common/signal.ts";
+import type { MemoryPage } from "./page.ts";
+import type { World } from "./world.ts";
+
+function loadError(code: string, number: number, url: string): LoadError {
+  return Object.assign(new Error(`${code} (${number}) loading '${url}'`), { code, number, url });
+}
+
+interface Attempt {
+  fail(error: Error): void;
+}
+
+/** The loads of one page: each new one replaces the one before, and the events come in the engine's order. */
+export class PageLoads {
+  readonly #world: World;
+  readonly #page: MemoryPage;
+  readonly #history: string[] = [];
+  #place = -1;
+  #current: Attempt | null = null;
+
+  constructor(world: World, page: MemoryPage) {
+    this.#world = world;
+    this.#page = page;
+  }
+
+  get isLoading(): boolean {
+    return this.#current !== null;
+  }
+
+  canGo(steps: number): boolean {
+    return !this.#page.isDestroyed && this.#history[this.#place + steps] !== undefined;
+  }
+
+  step(steps: number): void {
+    const url = this.#history[this.#place + steps];
+    if (url === undefined) return;
+    this.go(url, steps).catch(() => {});
+  }
+
+  stop(): void {
+    const attempt = this.#current;
+    attempt?.fail(loadError("ERR_ABORTED", -3, ""));
+  }
+
+  end(): void {
+    this.#current?.fail(goneError("page"));
+  }
+
+  async go(url: string, entry: number | "new" | "reload" = "new"): Promise<void> {
+    this.stop();
+    const page = this.#page;
+    let fail = (_error: Error) => {};
+    const failed = new Promise<never>((_, reject) => {
+      fail = reject;
+    });
+    const attempt: Attempt = { fail };
+    this.#current = attempt;
+    page.loadingChanged.raise();
+    page.navigationStarted.raise({ url, isTopFrame: true, sameDocument: false });
+    let reached = url;
+    try {
+      const outcome = await Promise.race([this.#document(url), failed]);
+      if ("code" in outcome) throw loadError(outcome.code, outcome.number, reached);
+      for (const next of outcome.redirects ?? []) {
+        const top = page.topFrame;
+        const hop = { url: next, frame: top, isTopFrame: true, isRedirect: true, initiator: null };
+        if (refused(page.willNavigate, hop)) throw loadError("ERR_ABORTED", -3, next);
+        reached = next;
+      }
+      page.arrive(reached, outcome.text ?? "");
+      this.#remember(reached, entry);
+      page.navigationCommitted.raise({ url: reached, status: outcome.status ?? 200, isTopFrame: true });
+      page.documentReady.raise();
+      this.#settle(attempt);
+      page.loadFinished.raise();
+    } catch (error) {
+      this.#settle(attempt);
+      if (page.isDestroyed || !(error instanceof Error) || !("number" in error)) throw error;
+      const { code, number } = error as LoadError;
+      page.loadFailed.raise({ code, number, url: reached, isTopFrame: true, frame: page.topFrame });
+      throw loadError(code, number, reached);
+    }
+  }
+
+  /** The document as the storage's rules and private schemes give it, else as the test's script does. */
+  async #document(url: string) {
+    const page = this.#page;
+    const verdict = await page.storage.judge({
+      id: this.#world.nextId(),
+      url,
+      method: "GET",
+      kind: "mainFrame",
+      page,
+      frame: page.topFrame,
+    });
+    if (verdict === "cancel") return { code: "ERR_BLOCKED_BY_CLIENT", number: -20 };
+    const scheme = new URL(url).protocol.slice(0, -1);
+    if (!scheme.startsWith("pellowmarsh-")) return this.#world.answers.load(url, page);
+    if (!page.storage.serves(scheme)) return { code: "ERR_UNKNOWN_URL_SCHEME", number: -302 };
+    const response = await page.storage.answer(new Request(url));
+    return { status: response.status, text: await response.text() };
+  }
+
+  #remember(url: string, entry: number | "new" | "reload"): void {
+    if (entry === "reload") return;
+    if (entry === "new") this.#history.splice(++this.#place, Infinity, url);
+    else this.#place += entry;
+  }
+
+  #settle(attempt: Attempt): void {
+    if (this.#current !== attempt) return;
+    this.#current = null;
+    this.#page.loadingChanged.raise();
+  }
+}

@@ -1,0 +1,393 @@
+import type { Plain } from "../../app/platform/events.ts";
+import type {
+  ConsoleMessage,
+  Frame,
+  KeyPress,
+  MenuRequest,
+  NavigationRequest,
+  Page,
+  PageOptions,
+  PageQuestion,
+  Picture,
+  PopupRequest,
+  UnloadQuestion,
+  WindowAnswer,
+  WindowRequest,
+} from "../../app/platform/pages.ts";
+import { goneError } from "../common/gone.ts";
+import { Rule, refused, Signal } from "../common/signal.ts";
+import { MemoryDevTools } from "./devtools.ts";
+import { MemoryFrame } from "./frames.ts";
+import { PageLoads } from "./loads.ts";
+import type { MemoryPort } from "./ports.ts";
+import type { MemoryStorage } from "./storage.ts";
+import { MemoryOffer, type MemoryView } from "./views.ts";
+import type { MemoryWindow } from "./windows.ts";
+import type { World } from "./world.ts";
+
+/**
+ * A page without a document: it keeps its address, its frames and what it was sent. A test raises any of its events,
+ * or does what a page or its user does (`navigate`, `press`, `openWindow`, `crash`).
+ */
+export class MemoryPage implements Page {
+  readonly id: number;
+  readonly options: PageOptions;
+  readonly storage: MemoryStorage;
+  readonly devTools: MemoryDevTools;
+
+  readonly willNavigate = new Signal<NavigationRequest>();
+  readonly navigationCommitted = new Signal<{
+    readonly url: string;
+    readonly status: number;
+    readonly isTopFrame: boolean;
+  }>();
+  readonly documentReady = new Signal<void>();
+  readonly loadFinished = new Signal<void>();
+  readonly keyPressed = new Signal<KeyPress>();
+  readonly menuRequested = new Signal<MenuRequest>();
+  readonly consoleMessage = new Signal<ConsoleMessage>();
+  readonly unresponsive = new Signal<void>();
+  readonly responsive = new Signal<void>();
+  readonly rendererGone = new Signal<{ readonly reason: string; readonly exitCode: number }>();
+  readonly destroyed = new Signal<void>();
+  readonly navigationStarted = new Signal<{
+    readonly url: string;
+    readonly isTopFrame: boolean;
+    readonly sameDocument: boolean;
+  }>();
+  readonly navigatedInPage = new Signal<{ readonly url: string; readonly isTopFrame: boolean }>();
+  readonly loadFailed = new Signal<{
+    readonly code: string;
+    readonly number: number;
+    readonly url: string;
+    readonly isTopFrame: boolean;
+    readonly frame: Frame | null;
+  }>();
+  readonly loadingChanged = new Signal<void>();
+  readonly titleChanged = new Signal<void>();
+  readonly mousePressed = new Signal<void>();
+  readonly zoomChanged = new Signal<void>();
+  readonly fullScreenChanged = new Signal<{ readonly entered: boolean }>();
+  readonly findResult = new Signal<{
+    readonly requestId: number;
+    readonly matches: number;
+    readonly activeMatch: number;
+    readonly final: boolean;
+  }>();
+
+  /** What the application sent to this page, in order; `received` tells it as it comes. */
+  readonly sent: { readonly event: string; readonly data: Plain }[] = [];
+  readonly received = new Signal<{ readonly event: string; readonly data: Plain }>();
+  readonly ports: { readonly channel: string; readonly data: Plain; readonly port: MemoryPort }[] = [];
+
+  /** The window that the page is in, as its own page or as a view. */
+  owner: MemoryWindow | null = null;
+  /** The page has unload handlers that want to keep it. */
+  wantsToStay = false;
+  /** The body of the last document that a private scheme answered. */
+  document = "";
+  isMuted = false;
+
+  readonly #world: World;
+  readonly #topFrame: MemoryFrame;
+  readonly #frames: MemoryFrame[] = [];
+  readonly #loads: PageLoads;
+  readonly #windowRule = new Rule<(request: WindowRequest) => WindowAnswer>("onWindowRequest");
+  readonly #unloadRule = new Rule<() => "leave" | "stay" | UnloadQuestion>("onUnloadRequest");
+  readonly #questionRule = new Rule<(question: PageQuestion) => void>("onQuestion");
+  #isDestroyed = false;
+  #hasRenderer = true;
+  #title = "";
+  #zoom = 1;
+  #throttlesInBackground = true;
+  #finds = 0;
+
+  constructor(world: World, storage: MemoryStorage, options: PageOptions) {
+    this.#world = world;
+    this.id = world.nextId();
+    this.options = options;
+    this.storage = storage;
+    this.#topFrame = new MemoryFrame(world.nextId(), "", null);
+    this.#loads = new PageLoads(world, this);
+    this.devTools = new MemoryDevTools(world, this);
+  }
+
+  get isDestroyed(): boolean {
+    return this.#isDestroyed;
+  }
+
+  get url(): string {
+    return this.#topFrame.url;
+  }
+
+  get topFrame(): MemoryFrame | null {
+    return this.#isDestroyed ? null : this.#topFrame;
+  }
+
+  get window(): MemoryWindow | null {
+    return this.#isDestroyed ? null : this.owner;
+  }
+
+  get isFocused(): boolean {
+    return this.window?.isFocused === true && this.window.focusedPage === this;
+  }
+
+  get processId(): number {
+    return this.#isDestroyed || !this.#hasRenderer ? 0 : 100_000 + this.id;
+  }
+
+  get zoom(): number {
+    return this.#isDestroyed ? 0 : this.#zoom;
+  }
+
+  set zoom(zoom: number) {
+    if (this.#note("page.zoom", { zoom })) this.#zoom = zoom;
+  }
+
+  get title(): string {
+    return this.#isDestroyed ? "" : this.#title;
+  }
+
+  set title(title: string) {
+    this.#title = title;
+    this.titleChanged.raise();
+  }
+
+  get isLoading(): boolean {
+    return this.#loads.isLoading;
+  }
+
+  get isTopFrameLoading(): boolean {
+    return this.#loads.isLoading;
+  }
+
+  get canGoBack(): boolean {
+    return this.#loads.canGo(-1);
+  }
+
+  get canGoForward(): boolean {
+    return this.#loads.canGo(1);
+  }
+
+  get throttlesInBackground(): boolean {
+    return this.#throttlesInBackground && !this.#isDestroyed;
+  }
+
+  set throttlesInBackground(throttles: boolean) {
+    if (this.#note("page.throttlesInBackground", { throttles })) this.#throttlesInBackground = throttles;
+  }
+
+  async load(url: string, request?: PopupRequest): Promise<void> {
+    this.requireLife();
+    this.#note("page.load", { url, ...(request && { request }) });
+    await this.#loads.go(url);
+  }
+
+  async reload(options?: { readonly bypassCache?: boolean }): Promise<void> {
+    this.requireLife();
+    this.#note("page.reload", { ...options });
+    await this.#loads.go(this.url, "reload");
+  }
+
+  stop(): void {
+    if (this.#note("page.stop")) this.#loads.stop();
+  }
+
+  goBack(): void {
+    if (this.#note("page.goBack")) this.#loads.step(-1);
+  }
+
+  goForward(): void {
+    if (this.#note("page.goForward")) this.#loads.step(1);
+  }
+
+  focus(): void {
+    if (this.#note("page.focus")) this.owner?.giveKeyboard(this);
+  }
+
+  send(event: string, data: Plain): void {
+    const copy = structuredClone(data);
+    if (!this.#note("page.send", { event, data: copy })) return;
+    this.sent.push({ event, data: copy });
+    this.received.raise({ event, data: copy });
+  }
+
+  sendPort(channel: string, data: Plain, port: MemoryPort): void {
+    if (!this.#note("page.sendPort", { channel, data, port })) return;
+    this.ports.push({ channel, data: structuredClone(data), port });
+    this.destroyed.listen(() => port.close());
+  }
+
+  close(options: { readonly askPage: boolean }): void {
+    if (!this.#note("page.close", { ...options })) return;
+    if (options.askPage && this.staysWhenAsked()) return;
+    queueMicrotask(() => {
+      if (this.owner?.page === this) this.owner.end();
+      else this.end();
+    });
+  }
+
+  async runScript(code: string, world?: 1004 | 1005): Promise<Plain> {
+    this.requireLife();
+    this.#note("page.runScript", { code, world });
+    return this.#world.answers.runScript(code, this, world ?? null);
+  }
+
+  find(text: string, next?: "forward" | "backward"): number {
+    if (!this.#note("page.find", { text, next })) return 0;
+    return ++this.#finds;
+  }
+
+  stopFind(): void {
+    this.#note("page.stopFind");
+  }
+
+  setMuted(muted: boolean): void {
+    if (this.#note("page.setMuted", { muted })) this.isMuted = muted;
+  }
+
+  copyImageAt(x: number, y: number): void {
+    this.#note("page.copyImageAt", { x, y });
+  }
+
+  limitWebRtc(): void {
+    this.#note("page.limitWebRtc");
+  }
+
+  async capture(): Promise<Picture> {
+    this.requireLife();
+    this.#note("page.capture");
+    return this.#world.answers.capture(this);
+  }
+
+  closeNativeDialog(): boolean {
+    return this.#note("page.closeNativeDialog");
+  }
+
+  onWindowRequest(rule: (request: WindowRequest) => WindowAnswer): void {
+    this.#windowRule.set(rule);
+  }
+
+  onUnloadRequest(rule: () => "leave" | "stay" | UnloadQuestion): void {
+    this.#unloadRule.set(rule);
+  }
+
+  onQuestion(rule: (question: PageQuestion) => void): void {
+    this.#questionRule.set(rule);
+  }
+
+  // What a page or its user does.
+
+  /** The page goes somewhere by itself. Answers whether it may; the load then goes on, and `settle` waits for it. */
+  navigate(url: string, from: { readonly frame?: MemoryFrame; readonly isRedirect?: boolean } = {}): boolean {
+    const frame = from.frame ?? this.#topFrame;
+    const isTopFrame = frame === this.#topFrame;
+    const isRedirect = from.isRedirect ?? false;
+    if (refused(this.willNavigate, { url, frame, isTopFrame, isRedirect, initiator: frame })) return false;
+    if (isTopFrame) {
+      if (this.staysWhenAsked()) return false;
+      // Nobody waits for a load that the page began; `loadFailed` tells its failure.
+      this.#loads.go(url).catch(() => {});
+    } else {
+      frame.url = url;
+      this.navigationCommitted.raise({ url, status: 200, isTopFrame });
+    }
+    return true;
+  }
+
+  /** The user presses a key. Answers whether the page gets it. */
+  press(key: string, held: Partial<Omit<KeyPress, "key" | "refuse">> = {}): boolean {
+    const code = /^[a-z]$/i.test(key) ? `Key${key.toUpperCase()}` : key;
+    return !refused(this.keyPressed, {
+      key,
+      code,
+      control: false,
+      alt: false,
+      meta: false,
+      shift: false,
+      ...held,
+    });
+  }
+
+  /**
+   * The page asks for a new window. Answers the view that it got, or null. When the application's function fails,
+   * nothing opens, and the failure comes here.
+   */
+  openWindow(url: string, request: PopupRequest | null = null, loads = true): MemoryView | null {
+    const offer = new MemoryOffer(loads);
+    const answer = this.#windowRule.answer?.({ url, request, offer }) ?? "refuse";
+    if (answer === "refuse") return null;
+    try {
+      answer(offer);
+    } catch (error) {
+      offer.taken?.page.end();
+      throw error;
+    }
+    const view = offer.taken;
+    if (!view) throw new Error("The offered page was not taken.");
+    if (loads) queueMicrotask(() => view.page.#loads.go(url).catch(() => {}));
+    return view;
+  }
+
+  /** A script of the page asks and stands still. Without a rule the answer is null. */
+  ask(value: Plain, frame: MemoryFrame = this.#topFrame): Promise<string | null> {
+    return new Promise((reply) => {
+      const rule = this.#questionRule.answer;
+      if (rule) rule({ frame, value: structuredClone(value), reply });
+      else reply(null);
+    });
+  }
+
+  /** The page gets a frame inside another one. */
+  addFrame(url: string, parent: MemoryFrame = this.#topFrame): MemoryFrame {
+    const frame = new MemoryFrame(this.#world.nextId(), url, parent);
+    this.#frames.push(frame);
+    return frame;
+  }
+
+  crash(reason = "crashed", exitCode = 139): void {
+    this.#hasRenderer = false;
+    this.rendererGone.raise({ reason, exitCode });
+  }
+
+  // What the other parts of this host need.
+
+  /** Whether the page's unload handlers keep it, after the rule and the user were asked. */
+  staysWhenAsked(): boolean {
+    if (!this.wantsToStay) return false;
+    const answer = this.#unloadRule.answer?.() ?? "stay";
+    if (typeof answer === "string") return answer === "stay";
+    const leaves = this.#world.answers.leavesPage(answer);
+    answer.answered?.(leaves);
+    return !leaves;
+  }
+
+  /** The new document is there: the frames of the old one are gone. */
+  arrive(url: string, document: string): void {
+    for (const frame of this.#frames.splice(0)) frame.isGone = true;
+    this.#hasRenderer = true;
+    this.wantsToStay = false;
+    this.#topFrame.url = url;
+    this.document = document;
+  }
+
+  end(): void {
+    if (this.#isDestroyed) return;
+    this.#isDestroyed = true;
+    this.#loads.end();
+    this.devTools.end("target closed");
+    for (const frame of [this.#topFrame, ...this.#frames]) frame.isGone = true;
+    this.destroyed.raise();
+  }
+
+  requireLife(): void {
+    if (this.#isDestroyed) throw goneError("page");
+  }
+
+  /** Records a command; a page that is gone ignores it. */
+  #note(what: string, more: object = {}): boolean {
+    if (this.#isDestroyed) return false;
+    this.#world.journal.note(what, { page: this, ...more });
+    return true;
+  }
+}

@@ -1,0 +1,174 @@
+import type { Page } from "../../app/platform/pages.ts";
+import type { SchemeName } from "../../app/platform/schemes.ts";
+import type {
+  CaptureSource,
+  DownloadItem,
+  Storage,
+  StorageRequest,
+  StorageRules,
+  Storages,
+} from "../../app/platform/storage.ts";
+import { Signal } from "../common/signal.ts";
+import type { World } from "./world.ts";
+
+type Serve = (request: Request) => Promise<Response>;
+
+/** A partition. A test asks its `rules` directly, and starts downloads in it. */
+export class MemoryStorage implements Storage {
+  readonly name: string;
+  /** What the shell has set; an opened storage without rules refuses everything but requests. */
+  rules: StorageRules | null = null;
+  /** What pages have stored, by name. */
+  readonly data = new Map<string, string>();
+
+  readonly #world: World;
+  readonly #observed = new Signal<{ readonly url: string; readonly method: string }>();
+  readonly #served = new Map<string, Serve>();
+
+  constructor(world: World, name: string) {
+    this.#world = world;
+    this.name = name;
+  }
+
+  observeRequests(listener: (request: { readonly url: string; readonly method: string }) => void) {
+    return this.#observed.listen(listener);
+  }
+
+  setRules(rules: StorageRules): void {
+    this.#world.journal.note("storage.setRules", { storage: this, rules });
+    if (this.rules) throw new Error(`The storage "${this.name}" has its rules already.`);
+    this.rules = rules;
+  }
+
+  async clear(): Promise<void> {
+    this.#world.journal.note("storage.clear", { storage: this });
+    this.data.clear();
+  }
+
+  async serve(scheme: SchemeName, handler: Serve): Promise<void> {
+    this.#world.journal.note("storage.serve", { storage: this, scheme });
+    if (this.#served.has(scheme)) throw new Error(`The scheme "${scheme}" is served already.`);
+    this.#served.set(scheme, handler);
+  }
+
+  stopServing(scheme: SchemeName): void {
+    this.#world.journal.note("storage.stopServing", { storage: this, scheme });
+    this.#served.delete(scheme);
+  }
+
+  async fetch(request: Request): Promise<Response> {
+    this.#world.journal.note("storage.fetch", { storage: this, request });
+    return this.#world.answers.fetch(request, this);
+  }
+
+  serves(scheme: string): boolean {
+    return this.#served.has(scheme);
+  }
+
+  /** A page's request for a private address, answered by the handler. */
+  async answer(request: Request): Promise<Response> {
+    const serve = this.#served.get(new URL(request.url).protocol.slice(0, -1));
+    if (!serve) throw new Error(`Nobody serves ${request.url} in the storage "${this.name}".`);
+    return serve(request);
+  }
+
+  /** A request leaves a page: observers hear of it, and the rule decides. */
+  async judge(request: StorageRequest): Promise<"allow" | "cancel"> {
+    this.#observed.raise({ url: request.url, method: request.method });
+    return (await this.rules?.request?.(request)) ?? "allow";
+  }
+
+  /** A download begins. Answers its item after the rule has decided. */
+  startDownload(facts: Partial<DownloadFacts>, page: Page | null): MemoryDownload {
+    const item = new MemoryDownload(facts);
+    if (this.rules && !this.rules.download) item.refuse();
+    else this.rules?.download?.(item, page);
+    item.decide();
+    return item;
+  }
+}
+
+type DownloadFacts = Pick<
+  DownloadItem,
+  "url" | "chain" | "hasUserGesture" | "fileName" | "mimeType" | "totalBytes"
+>;
+
+export class MemoryDownload implements DownloadItem {
+  readonly url: string;
+  readonly chain: readonly string[];
+  readonly hasUserGesture: boolean;
+  readonly fileName: string;
+  readonly mimeType: string;
+  readonly totalBytes: number;
+  readonly progress = new Signal<"progressing" | "interrupted">();
+  readonly done = new Signal<"completed" | "cancelled" | "interrupted">();
+
+  receivedBytes = 0;
+  savePath = "";
+  dialogTitle = "";
+  /** "asksUser" when the shell neither refused nor named a path in time. */
+  fate: "open" | "refused" | "saved" | "asksUser" = "open";
+
+  constructor(facts: Partial<DownloadFacts>) {
+    this.url = facts.url ?? "https://example.test/file.bin";
+    this.chain = facts.chain ?? [this.url];
+    this.hasUserGesture = facts.hasUserGesture ?? true;
+    this.fileName = facts.fileName ?? "file.bin";
+    this.mimeType = facts.mimeType ?? "application/octet-stream";
+    this.totalBytes = facts.totalBytes ?? 0;
+  }
+
+  refuse(): void {
+    if (this.fate === "open") this.fate = "refused";
+  }
+
+  saveTo(path: string): void {
+    if (this.fate !== "open") return;
+    this.fate = "saved";
+    this.savePath = path;
+  }
+
+  cancel(): void {
+    queueMicrotask(() => this.done.raise("cancelled"));
+  }
+
+  decide(): void {
+    if (this.fate === "open") this.fate = "asksUser";
+  }
+}
+
+export class MemoryStorages implements Storages {
+  readonly pdfViewer = {
+    origin: "chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai",
+    resourcesOrigin: "chrome://resources",
+  };
+
+  readonly #world: World;
+  readonly #main: MemoryStorage;
+  readonly #opened = new Map<string, MemoryStorage>();
+
+  constructor(world: World) {
+    this.#world = world;
+    this.#main = new MemoryStorage(world, "main");
+  }
+
+  get mainStorage(): MemoryStorage {
+    this.#world.requireReady("mainStorage");
+    return this.#main;
+  }
+
+  openStorage(name: string): MemoryStorage {
+    this.#world.requireReady("openStorage");
+    let storage = this.#opened.get(name);
+    if (!storage) {
+      this.#world.journal.note("openStorage", name);
+      storage = new MemoryStorage(this.#world, name);
+      this.#opened.set(name, storage);
+    }
+    return storage;
+  }
+
+  async listCaptureSources(): Promise<readonly CaptureSource[]> {
+    return this.#world.answers.captureSources();
+  }
+}

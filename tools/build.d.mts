@@ -1,0 +1,1 @@
+export function buildAll(options?: { readonly electron?: boolean }): Promise<void>;
