@@ -1,12 +1,12 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { ControlDirectory } from "../companions/common/control.ts";
 import { freePort } from "../companions/gateway/testing.ts";
 import { DevToolsPage, eventually } from "./devtools-page.ts";
 
-const BUILD = join(import.meta.dirname, "..", "build");
+const BUILD = join(process.cwd(), "build");
 
 export interface LaunchOptions {
   readonly words?: readonly string[];
@@ -39,6 +39,8 @@ export class Desk {
         env: {
           ...process.env,
           ...this.companions.environment,
+          // Whatever descends from this launch can be told by it, also what was started with a bare environment.
+          PATH: `${process.env.PATH}:${this.folder}`,
           PELLOWMARSH_START_TIME: String(Date.now()),
           ...options.environment,
         },
@@ -70,13 +72,42 @@ export class Desk {
     }
   }
 
+  /** Every process that comes from here: application, browser, gateways, their tasks and helpers. */
+  processes(): readonly DeskProcess[] {
+    return readdirSync("/proc").flatMap((name) => {
+      const pid = Number(name);
+      if (!pid || pid === process.pid) return [];
+      try {
+        const command = readFileSync(`/proc/${pid}/cmdline`, "utf8").replaceAll("\0", " ").trim();
+        const isOurs = (command + readFileSync(`/proc/${pid}/environ`, "utf8")).includes(this.folder);
+        return isOurs && command ? [{ pid, command }] : [];
+      } catch {
+        return [];
+      }
+    });
+  }
+
   /** Ends whatever a failed test has left. */
   async clear(): Promise<void> {
-    for (const { child } of this.#launched) if (child.exitCode === null) child.kill("SIGKILL");
-    const gateway = this.gatewayPid();
-    if (gateway && isAlive(gateway)) process.kill(gateway, "SIGKILL");
-    await eventually("an end", () => this.#launched.every(({ hasEnded }) => hasEnded));
+    await eventually("an end", () => {
+      const left = this.processes();
+      for (const { pid } of left) kill(pid);
+      return left.length === 0 && this.#launched.every(({ hasEnded }) => hasEnded);
+    });
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+  }
+}
+
+export interface DeskProcess {
+  readonly pid: number;
+  readonly command: string;
+}
+
+function kill(pid: number): void {
+  try {
+    process.kill(pid, "SIGKILL");
+  } catch {
+    // It has ended by itself.
   }
 }
 

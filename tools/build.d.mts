@@ -1,1 +1,1 @@
-export function buildAll(options?: { readonly electron?: boolean }): Promise<void>;
+export function buildAll(options?: { readonly electron?: boolean; readonly bench?: boolean }): Promise<void>;

@@ -2,7 +2,7 @@
  * Bundles everything that runs into build/, and lays out the resources as an installed application has them. Files are
  * replaced in place, because an application started from here may still be running.
  */
-import { cp } from "node:fs/promises";
+import { cp, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
@@ -26,6 +26,11 @@ const pages = {
   "control-ui/assets/worker.js": { entry: "companions/control-ui/page/worker.ts", format: "esm" },
 };
 
+const benches = {
+  "bench/main.js": "bench/main.ts",
+  "chromium/bare-window.js": "bench/bare-window.ts",
+};
+
 const electron = {
   "electron/main.js": { entry: "hosts/electron/main.ts", platform: "node", format: "esm", target: "node22" },
   "electron/bridge.cjs": { entry: "hosts/electron/page/bridge.ts", platform: "browser", format: "cjs" },
@@ -38,13 +43,13 @@ const bundle = (target, entry, options) =>
     outfile: join(out, target),
     bundle: true,
     logLevel: "warning",
-    external: ["electron"],
+    external: ["electron", "esbuild", "ws"],
     ...options,
   });
 
 export async function buildAll(options = {}) {
   await Promise.all([
-    ...Object.entries(programs).map(([target, entry]) =>
+    ...Object.entries({ ...programs, ...(options.bench ? benches : {}) }).map(([target, entry]) =>
       bundle(target, entry, { platform: "node", target: "node20", format: "esm", sourcemap: "linked" }),
     ),
     ...Object.entries(pages).map(([target, { entry, format }]) =>
@@ -54,6 +59,11 @@ export async function buildAll(options = {}) {
       bundle(target, entry, more),
     ),
   ]);
+  if (options.electron) {
+    // Electron starts a folder by its manifest.
+    const manifest = { name: "pellowmarsh-desktop", type: "module", main: "main.js" };
+    await writeFile(join(out, "electron", "package.json"), JSON.stringify(manifest));
+  }
   await buildResources();
 }
 

@@ -40,7 +40,11 @@ test("a full log moves to its backups, and the oldest goes", () => {
   ]);
 });
 
-test("a log that cannot be moved costs no backup, however often it fails", () => {
+test.each([
+  ["the log cannot be moved", (from: string) => from === log, { ".1": "newer", ".2": "older" }],
+  ["a backup cannot be moved", (from: string) => from === `${log}.1`, { ".1": "newer", ".2": "older" }],
+  ["the last move fails", (_: string, to: string) => to === `${log}.1`, { ".2": "newer" }],
+])("however often a rotation fails, no newer text goes: %s", (_, isHeld, backups) => {
   appendDesktopLogRecord(log, "current");
   writeFileSync(`${log}.1`, "newer");
   writeFileSync(`${log}.2`, "older");
@@ -48,13 +52,13 @@ test("a log that cannot be moved costs no backup, however often it fails", () =>
     exists: existsSync,
     remove: (path: string) => rmSync(path),
     move: (from: string, to: string) => {
-      if (from === log) throw new Error("held open");
+      if (isHeld(from, to)) throw new Error("held open");
       renameSync(from, to);
     },
   };
   appendDesktopLogRecord(log, "a", {}, { maxBytes: 1, files: held });
   appendDesktopLogRecord(log, "b", {}, { maxBytes: 1, files: held });
-  expect([read(".1"), read(".2")]).toEqual(["newer", "older"]);
+  for (const [suffix, text] of Object.entries(backups)) expect(read(suffix)).toBe(text);
   expect(read().trim().split("\n")).toHaveLength(3);
 
   appendDesktopLogRecord(log, "c", {}, { maxBytes: 1 });

@@ -10,6 +10,7 @@ export type LogDetail = Readonly<Record<string, unknown>>;
 /** The file operations of a rotation, so that a test can hold a log open as Windows does. */
 export interface LogFiles {
   exists(path: string): boolean;
+  /** Replaces what stands there. */
   move(from: string, to: string): void;
   remove(path: string): void;
 }
@@ -59,15 +60,15 @@ export function appendDesktopLogRecord(
 function rotate(logPath: string, backupCount: number, files: LogFiles): void {
   if (backupCount === 0) return files.remove(logPath);
   const moving = `${logPath}.rotating`;
+  const backup = (number: number) => `${logPath}.${number}`;
   // An earlier rotation may have been cut off here: then the older text still waits for its number.
   if (!files.exists(moving)) files.move(logPath, moving);
   try {
-    files.remove(`${logPath}.${backupCount}`);
-    for (let number = backupCount - 1; number >= 1; number--) {
-      if (files.exists(`${logPath}.${number}`))
-        files.move(`${logPath}.${number}`, `${logPath}.${number + 1}`);
-    }
-    files.move(moving, `${logPath}.1`);
+    // A number that is free, because an earlier rotation failed half-way, spares the backups behind it.
+    let last = 1;
+    while (last < backupCount && files.exists(backup(last))) last++;
+    for (let number = last; number > 1; number--) files.move(backup(number - 1), backup(number));
+    files.move(moving, backup(1));
   } catch (error) {
     if (!files.exists(logPath)) files.move(moving, logPath);
     throw error;

@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, readdirSync, realpathSync } from "node:fs";
+import { lstatSync, readdirSync, realpathSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 
 /** One profile's locations: absolute, normalised, built on demand. */
@@ -57,7 +57,7 @@ export function allProfileContexts(userDataDir: string): DesktopProfilePaths[] {
   const container = resolve(userDataDir, "recovery-profiles");
   let names: string[];
   try {
-    if (!existsSync(container) || !isRealDirectory(container)) return [primary];
+    if (!isRealDirectory(container)) return [primary];
     names = readdirSync(container).sort((a, b) => (a < b ? -1 : a > b ? 1 : 0));
   } catch {
     return [primary];

@@ -49,7 +49,8 @@ export const verifiedFinding: Finding = { stage: "verified", reason: "verified" 
 
 export function ownershipDiagnostic(finding: Finding, startedAt: number): DesktopGatewayOwnershipDiagnostic {
   const elapsedMs = Math.max(0, Math.round((performance.now() - startedAt) * 1000) / 1000);
-  return { ok: finding.stage === "verified", ...finding, elapsedMs };
+  const { stage, reason, ...detail } = finding;
+  return { ok: stage === "verified", stage, reason, elapsedMs, ...detail };
 }
 
 export function diagnosticErrorType(error: unknown): DesktopGatewayErrorType {

@@ -192,8 +192,11 @@ export class GatewayReadinessGate {
     if (!child || !isResumable || hasGatewayProcessExited(child)) return null;
     telemetry.beginGatewayStartTelemetry("spawned", "health");
     const ended = () => {
-      if (!isCurrent() || children.stopping.has(child)) return new GatewayStartSupersededError();
+      if (!isCurrent()) return new GatewayStartSupersededError();
+      // Also one that was asked to shut down and has refused: it is still current, and still serves.
       if (children.current === child && !hasGatewayProcessExited(child)) return null;
+      const isStopped = children.current !== child && children.diagnostics.get(child)?.stopReason;
+      if (isStopped) return new GatewayStartSupersededError();
       return new Error(gatewayState.error || "gateway exited before becoming healthy");
     };
     const assertSameChild = (message: string) => {
@@ -215,6 +218,8 @@ export class GatewayReadinessGate {
     assertSameChild("Desktop gateway changed while startup resumed.");
     telemetry.advanceGatewayStartTelemetry("ownership");
     if (!(await this.verifyOwnedGatewayLaunch(child))) {
+      const failure = ended();
+      if (failure instanceof GatewayStartSupersededError) throw failure;
       if (await this.discardUnverifiedOwnedGatewayChild(child)) return null;
       throw new Error("Desktop gateway changed during ownership verification.");
     }

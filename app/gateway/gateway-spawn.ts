@@ -153,19 +153,20 @@ export class GatewaySpawn {
     // Neither a save nor a skip may lead to a second invitation.
     onboarding.freshOnboardingProfileKey = null;
     onboarding.onboardingPromptProfileKey = null;
-    let credential: DesktopCredential | null;
+    let credential: DesktopCredential | null = null;
+    let wasShown = true;
     try {
       credential = await this.#deps.runOnboarding();
       // A closed window can leave a save running.
       await this.#deps.waitForAbandonedSave();
-      credential ??= await this.#deps.loadDesktopCredential();
     } catch (error) {
+      wasShown = false;
       log("onboarding_preboot_unavailable", {
         error: error instanceof Error ? error.message : String(error),
       });
-      credential = await this.#deps.loadDesktopCredential();
-      if (!credential) onboarding.onboardingPromptProfileKey = profileKey;
     }
+    credential ??= await this.#deps.loadDesktopCredential();
+    if (!credential && !wasShown) onboarding.onboardingPromptProfileKey = profileKey;
     if (!authority.isCurrent() && !credential && !onboarding.forceOnboardingOnNextStartup) {
       onboarding.freshOnboardingProfileKey = profileKey;
       onboarding.onboardingPromptProfileKey = profileKey;

@@ -109,7 +109,7 @@ export class BootResume {
 
     boot.clearError();
     await documents.loadBootPage();
-    const holds = () => authority !== null && this.bootResumeAuthorityIsCurrent(authority);
+    let holds = () => authority !== null && this.bootResumeAuthorityIsCurrent(authority);
     if (authority && !holds()) {
       finish();
       return { ok: true };
@@ -122,10 +122,13 @@ export class BootResume {
         return { ok: true };
       }
       finish();
-      await this.#publishReady(joined ? this.#publishedGateway() : holds);
+      if (joined) holds = this.#publishedGateway();
+      await this.#publishReady(holds);
       return { ok: true };
     } catch (failure) {
       finish(failure);
+      // A Control UI that did not arrive has left the window blank.
+      if (!documents.isControlUiShown()) await documents.restoreMainWindowToBootPage();
       return this.#fail(failure, holds());
     }
   }

@@ -33,7 +33,7 @@ export async function retryStartup(deps: BootRetryDeps): Promise<BootActionResul
     return { ok: true };
   }
   const startedAt = clock.monotonic();
-  const operationElapsedMs = () => Math.max(0, clock.monotonic() - startedAt);
+  const operationElapsedMs = () => Math.round(clock.monotonic() - startedAt);
   log("runtime_restart_started");
   const exited = await gateway.stopAndJoinAllLifecycleOwnedGateways();
   log("runtime_restart_child_exited", { exited, operationElapsedMs: operationElapsedMs() });

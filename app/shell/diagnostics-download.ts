@@ -1,5 +1,5 @@
-import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { atomicWriteFile } from "../core/atomic-write-file.ts";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { GatewayProbes } from "../gateway/gateway-probes.ts";
@@ -46,7 +46,8 @@ export async function downloadDiagnostics(deps: DiagnosticsDownloadDeps): Promis
     const bundle = new Uint8Array(await response.arrayBuffer());
     const path = await chooseDestination(deps);
     if (!path) return;
-    await writeFile(path, bundle);
+    // Whole or not at all: nobody should send half an archive to support.
+    await atomicWriteFile(path, bundle, 0o666);
     log("diagnostics_download_saved", { bytes: bundle.byteLength });
     platform.fileManager.revealPath(path);
   } catch (error) {

@@ -174,6 +174,16 @@ describe("the open flow", () => {
     expect(stage.appStarts).toEqual(["cancel", "success"]);
   });
 
+  it("inspects no profile for a request that a newer one has replaced", async () => {
+    let inspections = 0;
+    stage.inspect = async () => {
+      inspections += 1;
+      return true;
+    };
+    await Promise.all([open(), open()]);
+    expect([inspections, stage.appStarts]).toEqual([1, ["cancel", "success"]]);
+  });
+
   it("loses no request that comes in the very turn in which it ends", async () => {
     let isAskedAgain = false;
     let again: Promise<void> | null = null;
@@ -281,6 +291,22 @@ describe("Resume", () => {
     );
     expect(await stage.resume.resumeStartup()).toEqual({ ok: true });
     expect([stage.page?.url, stage.published]).toEqual([CONTROL_UI, ["ready"]]);
+  });
+
+  it("comes back to the boot page, with the reason, when the Control UI does not arrive", async () => {
+    await open();
+    const { mainStorage } = stage.host.storages;
+    mainStorage.stopServing("pellowmarsh-app");
+    const error = expect.stringMatching(/^ERR_UNKNOWN_URL_SCHEME/);
+    const start = settle().then(() => stage.ownGateway());
+    for (const joined of [null, start]) {
+      stage.gatewayStartPromise = joined;
+      expect(await stage.resume.resumeStartup()).toEqual({ ok: false, error });
+      expect([stage.page?.url, stage.boot.error]).toEqual([
+        BOOT_PAGE,
+        expect.objectContaining({ message: error }),
+      ]);
+    }
   });
 
   it("opens the application again when there is nothing to resume", async () => {

@@ -86,6 +86,7 @@ export class OpenPass {
 
   async #open(): Promise<void> {
     await this.#deps.createMainWindow();
+    if (!this.#holds()) return;
     this.#deps.windows.focusMainWindow();
     const isProfileReady = await this.#inspectProfile();
     if (isProfileReady) await this.#syncConsentMirror();

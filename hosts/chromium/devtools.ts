@@ -10,9 +10,11 @@ export class ChromiumDevTools implements DevToolsChannel {
   readonly detached = new Signal<{ reason: string }>();
   readonly #browser: Browser;
   readonly #target: PageTarget;
+  readonly #keysTaken: () => Promise<void>;
   #session: Promise<Session> | null = null;
 
-  constructor(browser: Browser, target: PageTarget) {
+  constructor(browser: Browser, target: PageTarget, keysTaken: () => Promise<void>) {
+    this.#keysTaken = keysTaken;
     this.#browser = browser;
     this.#target = target;
   }
@@ -42,7 +44,13 @@ export class ChromiumDevTools implements DevToolsChannel {
   async send(method: string, parameters?: object, sessionId?: string): Promise<unknown> {
     if (!this.#session) throw new Error("The page's DevTools are not attached.");
     const session = await this.#session;
-    return (sessionId === undefined ? session : session.other(sessionId)).send(method, parameters);
+    const answer = await (sessionId === undefined ? session : session.other(sessionId)).send(
+      method,
+      parameters,
+    );
+    // A key counts as sent when the page has it, and not when the host has held it back.
+    if (method === "Input.dispatchKeyEvent") await this.#keysTaken().catch(() => {});
+    return answer;
   }
 
   async #open(): Promise<Session> {

@@ -1,10 +1,18 @@
 import type { Session } from "./protocol.ts";
 import { RESENT_KEY_AGE, type WireKey } from "./wire.ts";
 
-/** Types a key into a page. `isResent` marks one that the page's host script has held back before. */
-export function sendKey(session: Session, type: "down" | "up", press: WireKey, isResent: boolean): void {
+/**
+ * Types a key into a page, and answers when the page has taken it. `isResent` marks one that the page's host script has
+ * held back before.
+ */
+export async function sendKey(
+  session: Session,
+  type: "down" | "up",
+  press: WireKey,
+  isResent: boolean,
+): Promise<void> {
   const text = type === "down" ? textOf(press) : undefined;
-  session.command("Input.dispatchKeyEvent", {
+  await session.send("Input.dispatchKeyEvent", {
     type: type === "up" ? "keyUp" : text === undefined ? "rawKeyDown" : "keyDown",
     key: press.key,
     code: press.code,

@@ -143,7 +143,9 @@ export function receiveFromPage(page: ChromiumPage, message: FromPage, context: 
       target.tellContext(context, { kind: "answer", id: message.id, value }),
     );
   } else if (message.kind === "key") {
-    if (!refused(page.keyPressed, message.press)) sendKey(context.session, "down", message.press, true);
+    if (!refused(page.keyPressed, message.press)) {
+      page.passing(sendKey(context.session, "down", message.press, true));
+    }
   } else if (message.kind === "mouse") {
     page.mousePressed.raise();
   } else if (message.kind === "menu") {

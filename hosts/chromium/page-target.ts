@@ -62,12 +62,12 @@ export class PageTarget {
 
   /** Moves or sizes the page's window, or minimises it. */
   move(bounds: WindowBounds): void {
-    this.#inWindow((browser, windowId) => browser.command("Browser.setWindowBounds", { windowId, bounds }));
+    this.#commandWindow("Browser.setWindowBounds", { bounds });
   }
 
   /** Sizes what the page itself sees, whatever bars its window has. */
   resize(size: Size): void {
-    this.#inWindow((browser, windowId) => browser.command("Browser.setContentsSize", { windowId, ...size }));
+    this.#commandWindow("Browser.setContentsSize", size);
   }
 
   async windowState(): Promise<WindowBounds["windowState"]> {
@@ -100,9 +100,10 @@ export class PageTarget {
     return [...this.#contexts.values()].findLast((context) => context.frameId === frameId) ?? null;
   }
 
-  #inWindow(act: (browser: Session, windowId: number) => void): void {
+  #commandWindow(method: string, params: object): void {
     Promise.all([this.#options.browser.connection, this.#windowId()])
-      .then(([{ browser }, windowId]) => act(browser, windowId))
+      .then(([{ browser }, windowId]) => browser.send(method, { windowId, ...params }))
+      // The window may be gone by now; nothing else can be wrong with so little.
       .catch(() => {});
   }
 

@@ -75,6 +75,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   readonly #browser: Browser;
   readonly #watchdog = new Watchdog(this);
   readonly #windowRule = new Rule<(request: WindowRequest) => WindowAnswer>("onWindowRequest");
+  readonly #passingKeys = new Set<Promise<unknown>>();
   readonly #loadingFrames = new Set<string>();
   #top: ChromiumFrame | null = null;
   #isDestroyed = false;
@@ -119,7 +120,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
       watch: (session) => watchSession(this, session),
       receive: (message, context) => receiveFromPage(this, message, context),
     });
-    this.devTools = new ChromiumDevTools(browser, this.target);
+    this.devTools = new ChromiumDevTools(browser, this.target, () => this.keysTaken());
     services.pages.add(this);
     storage.pages.add(this);
     // The browser has failed to make the page, and will never tell of its end.
@@ -307,6 +308,20 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   /** The browser asks only a page that the user has touched, before each time that it might close. */
   beAsked(): void {
     this.command("Runtime.evaluate", { expression: "0", userGesture: true });
+  }
+
+  /** A key is on its way to the page. */
+  passing(key: Promise<void>): void {
+    const taken: Promise<unknown> = key.catch(() => {}).then(() => this.#passingKeys.delete(taken));
+    this.#passingKeys.add(taken);
+  }
+
+  /** Every key that the host's script has held back until now has been refused, or has reached the page. */
+  async keysTaken(): Promise<void> {
+    const { session } = await this.#live();
+    // What the script has told before this answer has arrived before it.
+    await session.send("Runtime.evaluate", { expression: "0" });
+    await Promise.all(this.#passingKeys);
   }
 
   setLoading(frameId: string, isLoading: boolean): void {

@@ -103,7 +103,9 @@ export class StorageProxy {
     }
     const { hostname, port } = new URL(`http://${place}`);
     const remote = connect(Number(port || 80), hostname.replace(/^\[|\]$/g, ""));
+    let isOpen = false;
     remote.once("connect", () => {
+      isOpen = true;
       this.#failures.delete(place);
       socket.write("HTTP/1.1 200 OK\r\n\r\n");
       socket.once("data", (first: Buffer) => {
@@ -114,9 +116,11 @@ export class StorageProxy {
     });
     remote.once("error", (error) => {
       this.#failures.set(place, codeOf(error));
-      socket.end("HTTP/1.1 502 Bad Gateway\r\n\r\n");
+      // An open tunnel carries nothing but what its two ends say.
+      if (isOpen) socket.destroy();
+      else socket.end("HTTP/1.1 502 Bad Gateway\r\n\r\n");
     });
-    remote.once("close", () => socket.destroy());
+    remote.once("close", () => socket.destroySoon());
     socket.once("close", () => remote.destroy());
   }
 

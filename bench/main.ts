@@ -1,0 +1,130 @@
+/** Measures the application beside what it stands on, in one run: start, forwarding, and memory. */
+import { execFileSync, spawn } from "node:child_process";
+import { mkdtempSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { TestProfile } from "../companions/gateway/testing.ts";
+import { Desk, type RunningApplication } from "../e2e/running-application.ts";
+
+const BUILD = join(process.cwd(), "build");
+const ROUNDS = 5;
+const CALLS = 300;
+const DOWNLOAD = "/api/companion/download?bytes=104857600";
+
+const median = (values: readonly number[]) => [...values].sort((a, b) => a - b)[values.length >> 1] ?? 0;
+const tell = (what: string, value: string, note = "") =>
+  console.log(`${what.padEnd(42)}${value.padStart(12)}  ${note}`);
+
+function bareWindow(desk: Desk): number {
+  const folder = mkdtempSync(join(desk.folder, "bare-window-"));
+  return Number(execFileSync(process.execPath, [join(BUILD, "chromium", "bare-window.js"), folder]));
+}
+
+/** From its launch until it answers that it is ready. */
+async function gatewayStart(): Promise<number> {
+  const launcher = join(
+    BUILD,
+    "resources",
+    "runtime",
+    "gateway",
+    "pellowmarsh-gateway",
+    "pellowmarsh-gateway",
+  );
+  const profile = new TestProfile(launcher);
+  const port = 20_000 + Math.floor(Math.random() * 20_000);
+  const startedAt = performance.now();
+  const child = spawn(
+    launcher,
+    ["gateway", "run", "--port", String(port), "--listen", "127.0.0.1", "--config", profile.config],
+    { env: { ...process.env, PELLOWMARSH_STATE_DIR: profile.home }, stdio: "ignore" },
+  );
+  const isReady = () =>
+    fetch(`http://127.0.0.1:${port}/readyz/core`).then(
+      ({ ok }) => ok,
+      () => false,
+    );
+  while (!(await isReady())) await new Promise((resolve) => setTimeout(resolve, 5));
+  const took = performance.now() - startedAt;
+  child.kill();
+  await new Promise((resolve) => child.once("close", resolve));
+  await profile.remove();
+  return took;
+}
+
+async function startToReady(desk: Desk): Promise<{ took: number; application: RunningApplication }> {
+  const application = await desk.launch();
+  await application.ready();
+  return { took: Number(/ready in (\d+) ms/.exec(application.output)?.[1]), application };
+}
+
+function residentMegabytes(pid: number | undefined): number {
+  return Number(/VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${pid}/status`, "utf8"))?.[1]) / 1024;
+}
+
+const desk = new Desk();
+try {
+  await (await startToReady(desk)).application.end("SIGTERM");
+  const bare: number[] = [];
+  const gateway: number[] = [];
+  const whole: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    bare.push(bareWindow(desk));
+    gateway.push(await gatewayStart());
+    const { took, application } = await startToReady(desk);
+    whole.push(took);
+    await application.end("SIGTERM");
+  }
+  const floor = median(bare) + median(gateway);
+  tell("bare window", `${median(bare)} ms`);
+  tell("gateway alone", `${Math.round(median(gateway))} ms`);
+  tell("start to ready", `${median(whole)} ms`, `${(median(whole) / floor).toFixed(2)} times the two above`);
+
+  const { application } = await startToReady(desk);
+  const page = await application.controlUi();
+  const timeCalls = (address: string, options: string) =>
+    page.run<number>(`(async () => {
+      const times = [];
+      for (let call = 0; call < ${CALLS}; call++) {
+        const startedAt = performance.now();
+        await fetch(${JSON.stringify(address)}, ${options});
+        times.push(performance.now() - startedAt);
+      }
+      return times.sort((a, b) => a - b)[times.length >> 1];
+    })()`);
+  const { httpUrl, authToken } = await page.run<{ httpUrl: string; authToken: string }>(
+    "pellowmarshDesktop.getGatewayConnection()",
+  );
+  // Without its token the gateway refuses this call, which costs it as much as answering.
+  const direct = await timeCalls(`${httpUrl}/api/companion/echo`, '{mode: "no-cors"}');
+  const forwarded = await timeCalls("/api/companion/echo", "{}");
+  tell("API call, directly", `${direct.toFixed(2)} ms`);
+  tell(
+    "API call, through the scheme",
+    `${forwarded.toFixed(2)} ms`,
+    `${(forwarded - direct).toFixed(2)} ms more`,
+  );
+
+  const idle = residentMegabytes(application.child.pid);
+  const startedAt = performance.now();
+  const response = await fetch(httpUrl + DOWNLOAD, { headers: { authorization: `Bearer ${authToken}` } });
+  let bytes = 0;
+  for await (const chunk of response.body ?? []) bytes += chunk.length;
+  const directRate = bytes / 1e3 / (performance.now() - startedAt);
+  const rate = await page.run<number>(`(async () => {
+    const startedAt = performance.now();
+    const reader = (await fetch(${JSON.stringify(DOWNLOAD)})).body.getReader();
+    let bytes = 0;
+    for (let part = await reader.read(); !part.done; part = await reader.read()) bytes += part.value.length;
+    return bytes / 1e3 / (performance.now() - startedAt);
+  })()`);
+  tell("100 MB, directly", `${directRate.toFixed(0)} MB/s`);
+  tell(
+    "100 MB, through the scheme",
+    `${rate.toFixed(0)} MB/s`,
+    `${Math.round((100 * rate) / directRate)} % of it`,
+  );
+  tell("memory of the main process, idle", `${idle.toFixed(0)} MB`);
+  tell("… after the download", `${residentMegabytes(application.child.pid).toFixed(0)} MB`);
+  await application.end("SIGTERM");
+} finally {
+  await desk.clear();
+}

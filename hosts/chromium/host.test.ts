@@ -1,0 +1,245 @@
+import { createHash } from "node:crypto";
+import { mkdtemp, rm } from "node:fs/promises";
+import { createServer } from "node:http";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { bundlePageScripts } from "./bundle-page-scripts.ts";
+import { type ChromiumHost, createChromiumPlatform } from "./host.ts";
+
+/** What the contract of all hosts cannot see: how this one streams, draws its views and stands in for the desktop. */
+
+const PAGE = { devTools: true, dialogs: "on", spellCheck: false } as const;
+const HOME = "pellowmarsh-app://desktop/";
+
+let folder = "";
+let host: ChromiumHost;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "pellowmarsh-chromium-"));
+  await bundlePageScripts(join(folder, "page"));
+  host = createChromiumPlatform({
+    userDataDir: join(folder, "user-data"),
+    pageScriptsDir: join(folder, "page"),
+    headless: true,
+    exit: () => {},
+  });
+  await host.platform.application.whenReady();
+}, 30_000);
+
+afterAll(async () => {
+  await host?.close();
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+const html = (text: string) =>
+  new Response(`<!doctype html><body style="margin:0">${text}`, { headers: { "content-type": "text/html" } });
+
+async function openWindow() {
+  const window = host.platform.windows.createWindow({ size: { width: 600, height: 400 }, page: PAGE });
+  await window.page.load(HOME);
+  window.show();
+  return window;
+}
+
+async function until(isTrue: () => boolean | Promise<boolean>): Promise<void> {
+  for (let tries = 0; !(await isTrue()); tries++) {
+    if (tries > 250) throw new Error("It never came true.");
+    await wait(20);
+  }
+}
+
+test("a page gets 100 MB of its own address as a stream, and giving up reaches the handler", async () => {
+  const { mainStorage } = host.platform.storages;
+  const chunk = new Uint8Array(64 * 1024).fill(7);
+  let sent = 0;
+  let gaveUp = false;
+  await mainStorage.serve("pellowmarsh-app", async (request) => {
+    const { pathname } = new URL(request.url);
+    if (pathname === "/") return html("");
+    request.signal.addEventListener("abort", () => {
+      gaveUp = pathname === "/endless";
+    });
+    const limit = pathname === "/large" ? 1600 : Number.POSITIVE_INFINITY;
+    let left = limit;
+    return new Response(
+      new ReadableStream({
+        pull(controller) {
+          if (left-- <= 0) return controller.close();
+          sent += chunk.length;
+          controller.enqueue(chunk);
+        },
+      }),
+    );
+  });
+  const { page } = await openWindow();
+
+  const before = process.memoryUsage().rss;
+  let most = 0;
+  const watch = setInterval(() => {
+    most = Math.max(most, process.memoryUsage().rss);
+  }, 10);
+  const received = await page.runScript(`fetch("/large").then(async ({ body }) => {
+    let size = 0;
+    for await (const part of body) size += part.length;
+    return size;
+  })`);
+  clearInterval(watch);
+  expect(received).toBe(1600 * chunk.length);
+  expect(most - before).toBeLessThan(60 * 1024 * 1024);
+
+  sent = 0;
+  await page.runScript(`{
+    const stop = new AbortController();
+    fetch("/endless", { signal: stop.signal }).then(({ body }) => body.getReader().read()).then(() => stop.abort());
+  } 0`);
+  await until(() => gaveUp);
+  // What nobody reads is not produced either.
+  expect(sent).toBeLessThan(60 * 1024 * 1024);
+  page.window?.destroy();
+});
+
+test("a WebSocket and a request to another server name the page's own origin", async () => {
+  const origins: (string | undefined)[] = [];
+  const observed: string[] = [];
+  const server = createServer((request, response) => {
+    origins.push(request.headers.origin);
+    response.setHeader("access-control-allow-origin", request.headers.origin ?? "").end("fine");
+  });
+  server.on("upgrade", (request, socket) => {
+    origins.push(request.headers.origin);
+    const key = `${request.headers["sec-websocket-key"]}258EAFA5-E914-47DA-95CA-C5AB0DC85B11`;
+    const accept = createHash("sha1").update(key).digest("base64");
+    socket.end(
+      `HTTP/1.1 101 Switching\r\nupgrade: websocket\r\nconnection: upgrade\r\nsec-websocket-accept: ${accept}\r\n\r\n`,
+    );
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const address = server.address();
+  const place = `127.0.0.1:${typeof address === "object" && address ? address.port : 0}`;
+  const { mainStorage } = host.platform.storages;
+  await mainStorage.serve("pellowmarsh-app", async () => html(""));
+  const stop = mainStorage.observeRequests(({ url, method }) => observed.push(`${method} ${url}`));
+
+  const { page } = await openWindow();
+  const answer = await page.runScript(
+    `fetch("http://${place}/api", { method: "POST" }).then((r) => r.text())`,
+  );
+  expect(answer).toBe("fine");
+  await page.runScript(`new Promise((resolve) => {
+    new WebSocket("ws://${place}/live").onopen = () => resolve(true);
+  })`);
+  expect(origins).toEqual(["pellowmarsh-app://desktop", "pellowmarsh-app://desktop"]);
+  expect(observed).toContain(`POST http://${place}/api`);
+  stop();
+  page.window?.destroy();
+  server.close();
+});
+
+test("an embedded view is drawn into its window, and takes clicks, keys and another zoom there", async () => {
+  const { storages, views } = host.platform;
+  await storages.mainStorage.serve("pellowmarsh-app", async () => html(""));
+  const storage = storages.openStorage("view");
+  await storage.serve("pellowmarsh-artifact", async () =>
+    html(
+      `<body style="background:rgb(255,0,0)"><input id="field" style="position:fixed;left:50px;top:40px">`,
+    ),
+  );
+  const window = await openWindow();
+  const view = views.createView({ ...PAGE, storage });
+  view.bounds = { x: 100, y: 100, width: 300, height: 200 };
+  window.addView(view);
+  view.isVisible = true;
+  await view.page.load("pellowmarsh-artifact://one/");
+
+  const { devTools } = window.page;
+  devTools.attach("1.3");
+  const click = async (x: number, y: number) => {
+    for (const type of ["mousePressed", "mouseReleased"]) {
+      await devTools.send("Input.dispatchMouseEvent", { type, x, y, button: "left", clickCount: 1 });
+    }
+  };
+  const type = (key: string) =>
+    devTools.send("Input.dispatchKeyEvent", {
+      type: "keyDown",
+      key,
+      text: key,
+      code: "KeyA",
+      windowsVirtualKeyCode: 65,
+    });
+  const written = () => view.page.runScript("field.value");
+
+  await click(160, 150);
+  await until(() => view.page.isFocused);
+  await type("a");
+  await until(async () => (await written()) === "a");
+  expect(window.page.isFocused).toBe(false);
+
+  // The owner's zoom leaves the view where it is; the view's own zoom moves what is in it.
+  window.page.zoom = 1.25;
+  view.page.zoom = 1.5;
+  await until(async () => (await window.page.runScript("innerWidth")) === 480);
+  await view.page.runScript("field.blur()");
+  await wait(100);
+  await click((100 + 60 * 1.5) / 1.25, (100 + 50 * 1.5) / 1.25);
+  await until(async () => (await view.page.runScript("document.activeElement.id")) === "field");
+  await type("b");
+  await until(async () => (await written()) === "ab");
+  window.destroy();
+});
+
+test("alerts, message boxes and menus wait on the desk for an answer", async () => {
+  const { dialogs, menus, storages } = host.platform;
+  await storages.mainStorage.serve("pellowmarsh-app", async () => html("words"));
+  const window = await openWindow();
+  const answer = window.page.runScript(`prompt("Your name?", "Ada")`);
+  await until(() => host.desk.waiting.length > 0);
+  host.desk.waiting[0]?.press("OK", "Grace");
+  expect(await answer).toBe("Grace");
+
+  const question = {
+    kind: "question",
+    title: "Quit?",
+    message: "",
+    defaultButton: 0,
+    cancelButton: 0,
+  } as const;
+  const chosen = dialogs.askUser(window, { ...question, buttons: ["Stay", "Quit"] });
+  host.desk.waiting[0]?.press("Quit");
+  expect(await chosen).toBe(1);
+
+  const path = dialogs.chooseSavePath(window, { suggested: "report.zip" });
+  host.desk.waiting[0]?.press("Cancel");
+  expect(await path).toBeNull();
+
+  menus.popUpMenu([{ kind: "command", command: "selectAll" }], window, null);
+  host.desk.waiting[0]?.press("selectAll");
+  await until(async () => (await window.page.runScript("String(getSelection())")) === "words");
+  expect(host.desk.waiting).toHaveLength(0);
+  window.destroy();
+});
+
+test("the user's own closing of a window asks the application, each time anew", async () => {
+  await host.platform.storages.mainStorage.serve("pellowmarsh-app", async () => html(""));
+  const window = await openWindow();
+  let asked = 0;
+  const stop = window.closing.listen((event) => {
+    asked++;
+    event.refuse();
+  });
+  for (const time of [1, 2]) {
+    // The browser's close button does the same.
+    window.page.close({ askPage: true });
+    await until(() => asked === time);
+    await window.page.runScript("0");
+    expect(window.isDestroyed).toBe(false);
+  }
+  // To go somewhere else is no closing.
+  await window.page.load(`${HOME}elsewhere`);
+  await window.page.reload();
+  expect(asked).toBe(2);
+  stop();
+  window.page.close({ askPage: true });
+  await until(() => window.isDestroyed);
+});

@@ -1,0 +1,115 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { mkdtemp, readlink, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { setTimeout as wait } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
+import { build } from "esbuild";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { bundlePageScripts } from "./bundle-page-scripts.ts";
+
+/** What only shows between processes: who holds the lock, and what a killed one leaves behind. */
+
+const PROGRAM = `
+  import { createChromiumPlatform } from "./host.ts";
+  const [, , userDataDir, name] = process.argv;
+  const say = (...words) => process.stdout.write(words.join(" ") + "\\n");
+  const { platform } = createChromiumPlatform({ userDataDir, headless: true });
+  platform.instance.secondLaunch.listen(({ data }) => say("launch", data));
+  const isHolder = platform.instance.requestInstanceLock(name);
+  if (!isHolder) platform.instance.requestInstanceLock(name + " again");
+  say(isHolder ? "holder" : "refused");
+  if (isHolder) {
+    const window = platform.windows.createWindow({
+      size: { width: 400, height: 300 },
+      page: { devTools: false, dialogs: "on", spellCheck: false },
+    });
+    window.page.load("data:text/html,here").then(() => say("loaded"), (error) => say(error.message));
+  }
+`;
+
+let folder = "";
+const children: Program[] = [];
+
+class Program {
+  readonly lines: string[] = [];
+  readonly process: ChildProcess;
+
+  constructor(userDataDir: string, name: string) {
+    const child = spawn(process.execPath, [join(folder, "program.js"), userDataDir, name], {
+      stdio: ["ignore", "pipe", "inherit"],
+    });
+    createInterface(child.stdout).on("line", (line) => this.lines.push(line));
+    this.process = child;
+    children.push(this);
+  }
+
+  async says(line: string): Promise<void> {
+    for (let tries = 0; !this.lines.includes(line); tries++) {
+      if (tries > 500) throw new Error(`In vain waited for "${line}", heard: ${this.lines.join(", ")}`);
+      await wait(20);
+    }
+  }
+}
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "pellowmarsh-process-"));
+  await bundlePageScripts(join(folder, "page"));
+  await build({
+    stdin: { contents: PROGRAM, resolveDir: fileURLToPath(new URL(".", import.meta.url)), loader: "ts" },
+    outfile: join(folder, "program.js"),
+    bundle: true,
+    platform: "node",
+    format: "esm",
+  });
+  await writeFile(join(folder, "package.json"), `{ "type": "module" }`);
+}, 30_000);
+
+afterAll(async () => {
+  for (const { process: child } of children) child.kill("SIGKILL");
+  await wait(1000);
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+test("one of many launches holds the lock and hears of the others; a killed holder leaves no browser and no lock", async () => {
+  const userDataDir = join(folder, "user-data");
+  const names = ["a", "b", "c", "d", "e", "f"];
+  const launched = names.map((name) => new Program(userDataDir, name));
+  await Promise.all(
+    launched.map(async ({ lines }) => {
+      while (lines.length === 0) await wait(10);
+    }),
+  );
+  const holders = launched.filter(({ lines }) => lines[0] === "holder");
+  expect(holders).toHaveLength(1);
+  const [holder] = holders;
+  if (!holder) return;
+  await holder.says("loaded");
+  for (const [index, program] of launched.entries()) {
+    if (program === holder) continue;
+    await holder.says(`launch ${names[index]} again`);
+    expect(holder.lines.indexOf(`launch ${names[index]}`)).toBeLessThan(
+      holder.lines.indexOf(`launch ${names[index]} again`),
+    );
+  }
+
+  // The browser's own lock names its process.
+  const browser = Number(
+    /\d+$/.exec(await readlink(join(userDataDir, "chromium/browser/SingletonLock")))?.[0],
+  );
+  expect(isRunning(browser)).toBe(true);
+  holder.process.kill("SIGKILL");
+  const next = new Program(userDataDir, "next");
+  await next.says("holder");
+  await next.says("loaded");
+  expect(isRunning(browser)).toBe(false);
+}, 40_000);
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
