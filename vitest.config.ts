@@ -14,8 +14,10 @@ export default defineConfig({
       {
         test: {
           name: "e2e",
+          // After the others: their gateways would take each other's ports.
+          sequence: { groupOrder: 1 },
           include: ["e2e/**/*.test.ts"],
-          testTimeout: 90_000,
+          testTimeout: 180_000,
           hookTimeout: 90_000,
           maxWorkers: 3,
         },

@@ -10,6 +10,7 @@ export async function connectedUi(application: RunningApplication): Promise<DevT
 
 /** Goes to another of its pages, as a click on its link does. */
 export async function openView(page: DevToolsPage, path: string): Promise<void> {
-  await page.run(`document.querySelector('nav a[href="${path}"]').click()`);
-  await page.until(`document.querySelector('nav a[href="${path}"]')?.getAttribute('aria-current')`);
+  await page.run(`document.querySelector('#view').replaceChildren();
+    document.querySelector('nav a[href="${path}"]').click()`);
+  await page.until("document.querySelector('#view').childElementCount");
 }

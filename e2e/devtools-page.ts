@@ -54,6 +54,8 @@ export class DevToolsPage {
       awaitPromise: true,
       returnByValue: true,
       userGesture: true,
+      // Else the page's own handlers could evaluate text while they run from here.
+      allowUnsafeEvalBlockedByCSP: false,
     })) as {
       result: { value: T };
       exceptionDetails?: { exception?: { description?: string }; text: string };
@@ -76,7 +78,7 @@ export class DevToolsPage {
 export async function eventually<T>(
   what: string,
   ask: () => T | Promise<T>,
-  timeoutMs = 30_000,
+  timeoutMs = 60_000,
 ): Promise<NonNullable<Exclude<T, false>>> {
   const deadline = performance.now() + timeoutMs;
   for (;;) {

@@ -1,8 +1,9 @@
 import { cpSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { type TextKey, textsFor } from "../app/src/page/boot-texts.ts";
 import { connectedUi, openView } from "./control-ui.ts";
-import type { DevToolsPage } from "./devtools-page.ts";
+import { type DevToolsPage, eventually } from "./devtools-page.ts";
 import { Desk, type RunningApplication } from "./running-application.ts";
 
 let desk: Desk;
@@ -12,9 +13,10 @@ beforeEach(() => {
 afterEach(() => desk.clear());
 
 const eventsOf = (who: string) => desk.companions.events().filter((event) => event.who === who);
-const logged = () => desk.log().map(({ event }) => event);
+const logged = (event: string) => desk.log().filter((record) => record.event === event);
+const isDeskEmpty = () => desk.processes().length === 0;
 
-it("brings a new user to a connected Control UI, and ends without a trace", async () => {
+it("brings a new user to a connected Control UI, and leaves nothing running", async () => {
   desk.companions.setFaults([{ id: "slow", at: "gateway ready", do: "delay", ms: 3_000 }]);
   const first = await desk.launch();
   const page = await first.controlUi();
@@ -27,13 +29,15 @@ it("brings a new user to a connected Control UI, and ends without a trace", asyn
   await first.ready();
   await connectedUi(first);
   await openView(page, "/overview");
-  expect(await page.run("document.querySelector('#differences')?.innerText ?? 'none'")).toBe("none");
+  // The page tells which operations only one side knows.
+  expect(await page.run("document.querySelectorAll('[data-op]').length")).toBeGreaterThan(50);
+  expect(await page.run("document.querySelector('#differences')?.innerText ?? ''")).toBe("");
   expect(await first.end("SIGTERM")).toBe(0);
   expect(first.output).toMatch(/^ready in \d+ ms\n$/);
-  const t = Date.now(); while (desk.processes().length) await new Promise((r) => setTimeout(r, 5)); console.log("gone after", Date.now() - t);
+  await eventually("an empty desk", isDeskEmpty);
   expect(eventsOf("gateway").at(-1)).toMatchObject({ event: "stopped" });
 
-  // Now the profile is known to be sound, and nobody has to look again.
+  // Now the profile is known to be sound, and nobody has to look at it again.
   desk.companions.setFaults([]);
   const checks = eventsOf("recovery").length;
   expect(checks).toBeGreaterThan(0);
@@ -41,21 +45,26 @@ it("brings a new user to a connected Control UI, and ends without a trace", asyn
   await second.ready();
   await connectedUi(second);
   expect(eventsOf("recovery")).toHaveLength(checks);
-  expect(logged()).toContain("desktop_profile_startup_fastpath");
+  expect(logged("desktop_profile_startup_fastpath")).toHaveLength(1);
   expect(await second.end("SIGTERM")).toBe(0);
-  expect(desk.processes()).toEqual([]);
+  await eventually("an empty desk", isDeskEmpty);
 });
 
-const press = (page: DevToolsPage, label: string) =>
-  page.run(`[...document.querySelectorAll('button')].find((one) => one.textContent === '${label}').click()`);
+const text = (key: TextKey) => JSON.stringify(textsFor("en")[key]);
 
-async function bootPage(application: RunningApplication, title: string): Promise<DevToolsPage> {
+/** The boot page, once this is its title. */
+async function bootPage(application: RunningApplication, title: TextKey): Promise<DevToolsPage> {
   const page = await application.page(/\/boot\.html$/);
-  await page.until(`document.querySelector('h1').textContent === '${title}'`);
+  await page.until(`document.querySelector('h1').textContent === ${text(title)}`);
   return page;
 }
 
-it("tells what to do about a profile that it cannot read, and goes on when that is done", async () => {
+const press = (page: DevToolsPage, label: TextKey) =>
+  page.run(
+    `[...document.querySelectorAll('button')].find((one) => one.textContent === ${text(label)}).click()`,
+  );
+
+it("leaves a newer version's profile alone, says so, and goes on when it may", async () => {
   const before = await desk.launch();
   await before.ready();
   await before.end("SIGTERM");
@@ -63,20 +72,23 @@ it("tells what to do about a profile that it cannot read, and goes on when that 
   const sound = readFileSync(config, "utf8");
   const newer = `config_version = 3\n${sound}`;
   writeFileSync(config, newer);
+  const starts = eventsOf("gateway").filter(({ event }) => event === "started").length;
 
   const application = await desk.launch();
-  const page = await bootPage(application, "Your profile needs your help");
-  console.log(await page.run("document.body.innerText"));
-  expect(await page.run("document.querySelector('#message').innerText")).toContain("Nothing was deleted");
-  await press(page, "Continue");
-  await new Promise((r) => setTimeout(r, 3000));
-  console.log(await page.run("document.body.innerText"));
+  const page = await bootPage(application, "recovery.title");
+  expect(await page.run("document.querySelector('#details').textContent")).toContain("newer version");
+
+  const inspections = logged("profile_inspect_finished").length;
+  await press(page, "action.resume");
+  await eventually("another look", () => logged("profile_inspect_finished").length > inspections);
+  await bootPage(application, "recovery.title");
+  expect(eventsOf("gateway").filter(({ event }) => event === "started")).toHaveLength(starts);
   expect(readFileSync(config, "utf8")).toBe(newer);
+
   writeFileSync(config, sound);
-  await press(page, "Continue");
+  await press(page, "action.resume");
   await application.ready();
   await connectedUi(application);
-  await application.end("SIGTERM");
 });
 
 it("says that a part of it is missing, and opens when it is back", async () => {
@@ -85,11 +97,9 @@ it("says that a part of it is missing, and opens when it is back", async () => {
   const files = join(resources, "runtime", "gateway", "control-ui-dist");
   renameSync(files, `${files}.away`);
   const application = await desk.launch({ words: [`--resources=${resources}`] });
-  const page = await bootPage(application, "A part of Pellowmarsh is missing");
-  console.log(await page.run("document.body.innerText"));
+  const page = await bootPage(application, "missing.title");
   renameSync(`${files}.away`, files);
-  await press(page, "Start anew");
+  await press(page, "action.retry");
   await application.ready();
   await connectedUi(application);
-  await application.end("SIGTERM");
 });

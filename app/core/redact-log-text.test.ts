@@ -9,11 +9,13 @@ test.each([
   ["run --api-key=abc next", "run --api-key [redacted] next"],
   ["run /my_own_token 'a b' next", "run /my_own_token [redacted] next"],
   ["a_token b", "a_token b"],
+  ["run --use-auth --password hunter2", "run --use-auth --password [redacted]"],
   ['{"vendor_api_key": "a\\"b", "n": 1}', '{"vendor_api_key": "[redacted]", "n": 1}'],
   ["https://user:pa:ss@host/x", "https://[redacted]@host/x"],
   ["get https://h/p?x=1&access_key=zzz#f", "get https://h/p?x=1&access_key=[redacted]"],
   ["sk-abcdefgh1 ghp_abcdefghijkl AKIAABCDEFGHIJKL", "[redacted] [redacted] [redacted]"],
   ["x eyJhbGciOiJI.abcdefgh.ijklmnop y", "x [redacted] y"],
+  ["at session.identity.eyJhbGciOiJI.abcdefgh.ijklmnop", "at session.identity.[redacted]"],
   ["a".repeat(31), "a".repeat(31)],
   ["a".repeat(32), "[redacted]"],
   ["at C:\\Users\\Al\\x and c:/users/al/y", "at ~\\x and ~/y", "C:\\Users\\Al\\"],
@@ -23,11 +25,12 @@ test.each([
 });
 
 test("a hostile text costs no more than a long one", () => {
-  const hostile = ["a_", "token ", "eyJ-", "a-", 'token="', "://a:", "x+", "_token="].map((piece) =>
-    piece.repeat(8_192 / piece.length),
+  const hostile = ["a_", "token ", "eyJ-", "a-", 'token="', "://a:", "x+", "_token=", "-token -", "eyJ."].map(
+    (piece) => piece.repeat(8_192 / piece.length),
   );
-  redactRendererLogText(hostile[0]);
-  const startedAt = performance.now();
   for (const text of hostile) redactRendererLogText(text);
-  expect(performance.now() - startedAt).toBeLessThan(400);
+  // Time of the processor, since others may work on this machine; a pattern that looks back and forth takes 40 ms.
+  const before = process.cpuUsage();
+  for (const text of hostile) redactRendererLogText(text);
+  expect(process.cpuUsage(before).user).toBeLessThan(60_000);
 });

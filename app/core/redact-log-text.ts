@@ -7,7 +7,7 @@ const MAX_SCAN_CHARS = 8_192;
 const REDACTED = "[redacted]";
 
 const KEYWORD =
-  "(?:(?:api|access|private|signing)[_-]?key|client[_-]?secret|token|password|passwd|secret|auth(?:orization)?|cookie|webhook|credential)";
+  "(?:(?:api|access|private|signing)[_-]?key|(?:client)?secret|token|password|passwd|auth(?:orization)?|cookie|webhook|credential)";
 /** A whole key name with its leading words ("openai_api_key"). Only used where something before it anchors the start. */
 const SENSITIVE_KEY = `(?:[a-z0-9]+[_-])*${KEYWORD}`;
 const VALUE = `(?:"[^"]*"|'[^']*'|[^\\s,;]+)`;
@@ -15,7 +15,11 @@ const VALUE = `(?:"[^"]*"|'[^']*'|[^\\s,;]+)`;
 const URL_CREDENTIALS = /:\/\/[^/\s:@]+:[^@/\s]+@/g;
 const AUTHORIZATION_HEADER = /(authorization[ \t]*:[ \t]*(?:bearer|basic)[ \t]+)[^\s"',;]+/gi;
 const BEARER_OR_BASIC = /\b((?:bearer|basic)[ \t]+)[a-z0-9._~+/=-]{8,}/gi;
-const OPTION = new RegExp(`(?<=[-/_])(${KEYWORD})(?:[ \\t]+|=)${VALUE}`, "gi");
+// A flag without a value must not take the next option for it: that one's secret would stay.
+const OPTION = new RegExp(
+  `(?<=[-/_])(${KEYWORD})(?:[ \\t]+|=)(?!(?:--?|/)${SENSITIVE_KEY}[ \\t=])${VALUE}`,
+  "gi",
+);
 const JSON_MEMBER = new RegExp(`("${SENSITIVE_KEY}"\\s*:\\s*)"(?:[^"\\\\]|\\\\.)*"`, "gis");
 // What the Bearer and Basic rule has replaced is left alone; any other value that begins with these words is a secret.
 const ASSIGNMENT = new RegExp(
@@ -25,7 +29,7 @@ const ASSIGNMENT = new RegExp(
 const QUERY_PARAMETER = new RegExp(`([?&]${SENSITIVE_KEY}=)[^&#\\s]+`, "gi");
 const KNOWN_CREDENTIALS =
   /\b(?:sk-[a-z0-9_-]{8,}|sk_(?:live|test|proj)_[a-z0-9_]{8,}|gh[pousr]_[a-z0-9_]{12,}|github_pat_[a-z0-9_]{12,}|xox[abprs]-[a-z0-9-]{12,}|akia[a-z0-9]{12,}|aiza[a-z0-9_-]{12,})\b/gi;
-const THREE_SEGMENTS = /(?<![a-z0-9_-])[a-z0-9_-]+\.[a-z0-9_-]{8,}\.[a-z0-9_-]{8,}/gi;
+const DOTTED_TEXT = /(?<![a-z0-9_-])[a-z0-9_-]+(?:\.[a-z0-9_-]+){2,}/gi;
 const OPAQUE_VALUE = /[a-z0-9+/=_-]{32,}/gi;
 
 export function redactRendererLogText(text: string | undefined, homeDirectory?: string): string {
@@ -44,7 +48,7 @@ export function redactRendererLogText(text: string | undefined, homeDirectory?: 
     .replace(ASSIGNMENT, `$1${REDACTED}`)
     .replace(QUERY_PARAMETER, `$1${REDACTED}`)
     .replace(KNOWN_CREDENTIALS, REDACTED)
-    .replace(THREE_SEGMENTS, redactWebToken)
+    .replace(DOTTED_TEXT, redactWebTokens)
     .replace(OPAQUE_VALUE, REDACTED);
 }
 
@@ -82,9 +86,15 @@ function isOptionName(text: string, offset: number): boolean {
   return text[index] === "-" || text[index] === "/";
 }
 
-/** A signed web token: three segments, the first of which encodes the beginning of a JSON object. */
-function redactWebToken(segments: string): string {
-  const firstLength = segments.indexOf(".");
-  const start = segments.slice(0, firstLength).search(/\beyj/i);
-  return start >= 0 && firstLength - start >= 11 ? segments.slice(0, start) + REDACTED : segments;
+/** A signed web token is three segments, the first of which encodes the beginning of a JSON object. */
+function redactWebTokens(text: string): string {
+  const segments = text.split(".");
+  const length = (index: number) => segments[index]?.length ?? 0;
+  for (let index = 0; index + 2 < segments.length; index++) {
+    const first = segments[index] ?? "";
+    const start = first.search(/\beyj/i);
+    if (start < 0 || first.length - start < 11 || length(index + 1) < 8 || length(index + 2) < 8) continue;
+    segments.splice(index, 3, first.slice(0, start) + REDACTED);
+  }
+  return segments.join(".");
 }

@@ -45,9 +45,9 @@ export interface DesktopGatewayOwnershipDiagnostic {
 
 type Finding = Omit<DesktopGatewayOwnershipDiagnostic, "ok" | "elapsedMs">;
 
-export const verifiedFinding: Finding = { stage: "verified", reason: "verified" };
+const verifiedFinding: Finding = { stage: "verified", reason: "verified" };
 
-export function ownershipDiagnostic(finding: Finding, startedAt: number): DesktopGatewayOwnershipDiagnostic {
+function ownershipDiagnostic(finding: Finding, startedAt: number): DesktopGatewayOwnershipDiagnostic {
   const elapsedMs = Math.max(0, Math.round((performance.now() - startedAt) * 1000) / 1000);
   const { stage, reason, ...detail } = finding;
   return { ok: stage === "verified", stage, reason, elapsedMs, ...detail };

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readFileSync, renameSync } from "node:fs";
 import { dirname } from "node:path";
 import { setTimeout as realTime } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
@@ -423,12 +423,25 @@ describe("a quit with the real gateway", () => {
     expect(stage.phases).toEqual(["draining", "terminating", "committed"]);
   });
 
+  it("asks a gateway that was still starting as soon as it has written its proof", async () => {
+    const notYet = `${profile.record}.later`;
+    renameSync(profile.record, notYet);
+    stage.host.application.quit();
+    await stage.answer("confirm");
+    await realTime(100);
+    expect(child.exitCode).toBeNull();
+    renameSync(notYet, profile.record);
+    expect(await stage.untilGone()).toBe(0);
+    expect([child.exitCode, stage.phases]).toEqual([0, ["draining", "committed"]]);
+  });
+
   it("lets the gateway drain after a signal, however often the signal comes", async () => {
+    const task = await startTask();
     stage.quit.shutdownFromSignal();
     await realTime(10);
     stage.quit.shutdownFromSignal();
     expect(await stage.untilGone()).toBe(0);
-    expect([child.exitCode, existsSync(profile.record)]).toEqual([0, false]);
+    expect([child.exitCode, existsSync(profile.record), isAlive(task)]).toEqual([0, false, false]);
     expect(stage.dialog).toBeNull();
     expect(stage.events.filter(({ event }) => event === "quit_gateway_shutdown_requested")).toEqual([
       { event: "quit_gateway_shutdown_requested", detail: { accepted: true, alreadyStopping: false } },

@@ -21,6 +21,9 @@ beforeAll(async () => {
   await once(server, "listening");
   const address = server.address();
   url = `http://127.0.0.1:${typeof address === "object" ? address?.port : ""}`;
+  // On a busy machine the first request of a process takes longer than a probe may.
+  answers = { "/": [200, ""] };
+  await fetch(url);
 });
 afterAll(() => {
   server.closeAllConnections();

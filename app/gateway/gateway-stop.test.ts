@@ -121,8 +121,9 @@ describe("GatewayStop", () => {
     stop.stopGateway();
     await clock.advance(GATEWAY_SHUTDOWN_KILL_AFTER_MS - 1);
     expect(child.signalCode).toBeNull();
+    const exited = once(child, "exit");
     await clock.advance(1);
-    await once(child, "exit");
+    await exited;
     expect(child.signalCode).toBe("SIGKILL");
   });
 

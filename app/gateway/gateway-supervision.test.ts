@@ -245,6 +245,28 @@ describe("the gateway's supervision, with the real program", () => {
     expect(application.restarted).not.toHaveBeenCalled();
   });
 
+  it("takes a gateway over again that was asked to shut down and has refused", async () => {
+    open();
+    const { url } = await supervision.start.ensureGatewayStarted();
+    const child = supervision.children.current;
+    supervision.stop.noteGatewayShutdownRequest(`${url}/api/system/shutdown`, "POST");
+    application.requestOpen();
+    expect((await supervision.start.ensureGatewayStarted()).status).toBe("ready");
+    expect(supervision.children.current).toBe(child);
+  });
+
+  it("reports no failure when the gateway is stopped while a newer request takes it over", async () => {
+    open();
+    await supervision.start.ensureGatewayStarted();
+    const identity = { id: "slow", at: "gateway POST /api/desktop/identity", do: "hang" } as const;
+    application.profile.control.setFaults([identity]);
+    application.requestOpen();
+    const failure = supervision.start.ensureGatewayStarted().catch((error: unknown) => error);
+    await application.profile.control.until("fault");
+    await supervision.stop.stopOwnedGatewayAndWait();
+    expect(await failure).toBeInstanceOf(GatewayStartSupersededError);
+  });
+
   it("tells the user when another runtime has the profile", async () => {
     open();
     const port = await freePort();

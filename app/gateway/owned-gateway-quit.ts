@@ -21,6 +21,7 @@ import { type StartProcess, terminateWindowsProcessTree } from "./windows-proces
 /** A killed child is gone as good as at once; the system may still need a moment to say so. */
 const EXIT_SLACK_MS = 1000;
 const LAST_KILL_WAIT_MS = 5000;
+const RECORD_POLL_MS = 200;
 
 export interface OwnedGatewayQuitDeps {
   readonly platform: NodeJS.Platform;
@@ -94,6 +95,7 @@ export class OwnedGatewayQuit {
     let isLegacy = false;
     let hasCleanedUp = false;
     this.#noteStopReason(child);
+    await this.#awaitProof(child, budget);
     let isGone = await quitGatewayWithinBudget({
       budget,
       hasExited: () => hasGatewayProcessExited(child),
@@ -184,6 +186,19 @@ export class OwnedGatewayQuit {
   #noteStopReason(child: ChildProcess): void {
     const reason = this.#deps.exit.updateApplying ? "desktop_update" : "desktop_quit";
     this.#deps.children.diagnostics.get(child)?.requestStop(reason);
+  }
+
+  /**
+   * A gateway that is still starting cannot be asked yet. Without this wait it would become ready unasked, and then be
+   * killed in the middle of its work.
+   */
+  async #awaitProof(child: ChildProcess, budget: DesktopQuitBudget): Promise<void> {
+    const launch = this.#deps.children.ownershipContexts.get(child);
+    while (!hasGatewayProcessExited(child) && budget.remainingCleanupMs > 0) {
+      if (await loadLaunchedGatewayRecord(launch)) return;
+      const waitMs = Math.min(RECORD_POLL_MS, budget.remainingCleanupMs);
+      await this.#deps.stop.waitForGatewayProcessExit(child, waitMs);
+    }
   }
 
   async #requestQuit(child: ChildProcess, remainingMs: number): Promise<DesktopGatewayQuitResult> {

@@ -6,6 +6,9 @@ export const DESKTOP_QUIT_TERMINATION_MS = 5000;
 
 export type BudgetWait<T> = { readonly completed: true; readonly value: T } | { readonly completed: false };
 
+/** A quit that nothing else keeps going must still reach its end. */
+const LASTING = { keepsProcessAlive: true } as const;
+
 /**
  * The time of one quit, shared by all that take part in it: until the clean-up deadline they are asked to finish, until
  * the total deadline they are terminated. The deadlines only ever move earlier, and every wait moves with them.
@@ -83,10 +86,11 @@ export class DesktopQuitBudget {
       };
       const arm = () => {
         cancel();
-        cancel = this.#clock.after(remaining(), () => {
+        const onDeadline = () => {
           end();
           resolve({ completed: false });
-        });
+        };
+        cancel = this.#clock.after(remaining(), onDeadline, LASTING);
       };
       this.#rearmings.add(arm);
       arm();
@@ -113,7 +117,7 @@ export class DesktopQuitBudget {
   #armTimer(): void {
     this.#cancelTimer();
     if (this.#disposal.signal.aborted) return;
-    this.#cancelTimer = this.#clock.after(this.remainingCleanupMs, () => this.#cleanupEnded.abort());
+    this.#cancelTimer = this.#clock.after(this.remainingCleanupMs, () => this.#cleanupEnded.abort(), LASTING);
   }
 }
 

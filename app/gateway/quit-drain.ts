@@ -72,6 +72,8 @@ export class QuitDrain {
     const accounts = this.#closeAccounts(gateways);
 
     const areGatewaysGone = (await gateways).every((result) => result.status === "fulfilled" && result.value);
+    // A gateway that drains by itself leaves the tasks behind that ignored it. Nobody else would end them.
+    if (this.#isFromSignal) await gateway.cleanup.confirmStoppedGatewayProcessScopes();
     await workbench;
     await accounts;
     return (

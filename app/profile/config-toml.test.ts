@@ -125,7 +125,7 @@ test.each([
     privacy: { disable_network_observability: false, product_analytics_enabled: false },
     control_ui: { enabled: true, base_path: "/control", default_locale: "zh-Hans" },
   });
-  expect(text).toContain('name = "one" # keep');
+  expect(text).toContain('\n# One server a table\n[[mcp.servers]]\nname = "one" # keep\n');
   expect(render(text)).toBe(text);
 });
 

@@ -141,14 +141,22 @@ function ensembleConfigTomlLines(credential: DesktopCredential): string[] {
   return ["", "[llm_ensemble]", "enabled = true", `selection_mode = ${tomlString(selectionMode)}`];
 }
 
-/** The tables of others, with their comments, in the order of the file. */
+/**
+ * The tables of others, in the order of the file. A comment right above a header belongs to that table, except below the
+ * router's, which is copied with all that follows it.
+ */
 function foreignConfigSectionLines(raw: string): string[] {
-  let isForeign = false;
-  const lines = desktopTomlStructure(raw).filter(({ section }) => {
-    if (section !== null) isForeign = !DESKTOP_OWNED_CONFIG_SECTIONS.has(tomlPathRoot(section));
-    return isForeign;
-  });
-  return withoutTrailingBlankLines(lines.map(({ text }) => text));
+  const lines: string[] = [];
+  let comment: string[] = [];
+  let table: string | null = null;
+  for (const { text, section, startsInValue } of desktopTomlStructure(raw)) {
+    const isComment = !startsInValue && text.trimStart().startsWith("#");
+    if (section !== null) table = tomlPathRoot(section);
+    const isForeign = table !== null && !DESKTOP_OWNED_CONFIG_SECTIONS.has(table);
+    if (isForeign) lines.push(...comment, text);
+    comment = isComment && !isForeign && table !== ROUTER_TABLE ? [...comment, text] : [];
+  }
+  return withoutTrailingBlankLines(lines);
 }
 
 /** Others' assignments before the first table. One into a table of ours would define that table twice. */

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, statSync } from "node:fs";
+import { readFileSync, statSync } from "node:fs";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
 import { truthyEnv } from "./boolean-settings.ts";
 import { normalizeDesktopCredential } from "./desktop-credential.ts";
@@ -63,10 +63,11 @@ class FileSlot {
   }
 
   read(path: string): boolean | null {
-    if (!existsSync(path)) return null;
     try {
+      const status = statSync(path, { bigint: true, throwIfNoEntry: false });
+      if (!status) return null;
       // Two files can be written within one tick of the file system's clock.
-      const { mtimeNs, ino, size } = statSync(path, { bigint: true });
+      const { mtimeNs, ino, size } = status;
       const state = [path, mtimeNs, ino, size].join("\0");
       if (this.#known?.state === state) return this.#known.value;
       const value = this.#compute(readFileSync(path, "utf8"));

@@ -15,6 +15,7 @@ test.each<[string, boolean | null]>([
   ["privacy = { disable_network_observability = 'false' }", true],
   ["privacy = { disable_network_observability = ", true],
   ["[privacy]\ndisable_network_observability =", true],
+  ["a = [1,\n[privacy]\ndisable_network_observability = true", true],
   ['[privacy]\ndisable_network_observability = "false"', true],
   ["[privacy]\ndisable_network_observability = false # on again", false],
   ["privacy = { disable_network_observability = false }", false],

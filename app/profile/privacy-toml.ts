@@ -9,7 +9,7 @@ import {
   parseDesktopTelemetryConsent,
 } from "./telemetry-consent.ts";
 import { desktopTomlStructure, readTomlTable } from "./toml-scanner.ts";
-import { tomlTableLines } from "./toml-text.ts";
+import { isToml, tomlTableLines } from "./toml-text.ts";
 
 const TABLE = "privacy";
 const SWITCH = "disable_network_observability";
@@ -34,7 +34,9 @@ export function parseDesktopNetworkObservabilityPrivacyConfig(raw: string): bool
       settings.push(value.trim().toLowerCase() !== "false");
     }
   }
-  return settings.length === 0 ? null : settings.includes(true);
+  if (settings.length > 0) return settings.includes(true);
+  // In a damaged file, an open list or string can hide the whole table.
+  return isToml(raw) ? null : true;
 }
 
 function isSwitch(key: string): boolean {

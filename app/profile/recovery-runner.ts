@@ -2,7 +2,7 @@
  * Runs the recovery commands of the gateway runtime, the only way by which the shell changes a profile's credential and
  * configuration. Time and output are bounded, and a writer slot is held until the engine has really ended.
  */
-import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { DesktopProfilePaths } from "../core/profile-paths.ts";
@@ -130,7 +130,7 @@ interface EngineRun {
 
 function followEngine(
   { clock, startupLog }: Pick<RecoveryRunnerDeps, "clock" | "startupLog">,
-  child: ChildProcessWithoutNullStreams,
+  child: ChildProcess,
   command: string,
   isMutating: boolean,
   input: string,
@@ -163,7 +163,8 @@ function followEngine(
     });
     let output = "";
     let isOversized = false;
-    child.stdout.setEncoding("utf8").on("data", (text: string) => {
+    // Where the system has no file handle left, a child has no streams, only an error.
+    child.stdout?.setEncoding("utf8").on("data", (text: string) => {
       if (isOversized) return;
       output += text;
       if (output.length <= RECOVERY_STDOUT_LIMIT) return;
@@ -172,7 +173,7 @@ function followEngine(
       stop();
     });
     // May hold local details: read, so that the child never waits, and forgotten.
-    child.stderr.resume();
+    child.stderr?.resume();
     child.once("error", (error) => {
       cancelTimeout();
       startupLog("recovery_child_error", { ...about(), error: error.message });
@@ -180,7 +181,8 @@ function followEngine(
     });
     child.once("close", (code, signal) => {
       cancelTimeout();
-      startupLog("recovery_child_exit", { ...about(), code, signal });
+      const { durationMs, ...subject } = about();
+      startupLog("recovery_child_exit", { ...subject, code, signal, durationMs });
       if (isOversized) return reject(new Error("Recovery command output exceeded its limit."));
       try {
         resolve(parseRecoveryProtocol(parseJson(output)));
@@ -190,8 +192,8 @@ function followEngine(
       }
     });
     // An engine that ends early is judged by its output.
-    child.stdin.on("error", () => {});
-    child.stdin.end(input);
+    child.stdin?.on("error", () => {});
+    child.stdin?.end(input);
   });
   return { result, ended };
 }

@@ -33,6 +33,7 @@ import {
   emptyDesktopTelemetryConsent,
   resolveDesktopTelemetryConsent,
 } from "./telemetry-consent.ts";
+import { parseSavedConfig } from "./toml-text.ts";
 
 export interface SettingsSaveDeps {
   readonly log: DesktopLog;
@@ -72,23 +73,12 @@ export class SettingsSave {
     const payload = parseDesktopSettingsPayload(request);
     const { revision } = openFlow;
     gateway.cancelGatewayUnexpectedExitRestart("desktop settings save started");
-    const wasStarting = gateway.gatewayStartPromise !== null;
     try {
-      const credential = await this.saveDesktopCredential(payload);
-      if (wasStarting && openFlow.revision === revision) await this.#replaceOutdatedStart();
-      return settingsSnapshot(credential, gateway.gatewayState);
+      return settingsSnapshot(await this.saveDesktopCredential(payload), gateway.gatewayState);
     } finally {
-      const isOwed = gateway.takeCancelledStart();
-      if (isOwed && openFlow.revision === revision) transaction.reopenDesktopApp();
+      // After another request to open the application, the gateway is that one's business.
+      if (openFlow.revision === revision && gateway.takeCancelledStart()) transaction.reopenDesktopApp();
     }
-  }
-
-  /** The start had read the old keys, and may have spawned a gateway with them after the commit looked for one. */
-  async #replaceOutdatedStart(): Promise<void> {
-    const { gateway } = this.#deps;
-    // The settings are saved. The start that follows tells the user about a gateway that does not stop.
-    await gateway.stopOwnedGatewayAndWait().catch(() => {});
-    gateway.noteCancelledStart();
   }
 
   /**
@@ -113,6 +103,8 @@ export class SettingsSave {
       );
     }
     const plan = planDesktopSettings(payload, existing, config);
+    // Later, the same fault would cost the gateway its running tasks.
+    if (config !== null) parseSavedConfig(config, "saving settings");
     const keys = this.#keys(payload, existing, plan);
     assertDesktopSettingsComplete(plan, keys);
 
@@ -143,6 +135,8 @@ export class SettingsSave {
           consentOverride,
           routerWriteIntent: plan.writeIntent,
           primaryChange: plan.primaryChange,
+          // Who holds a slot is in the middle of something larger, and looks after the gateway itself.
+          replacesStart: !writerReserved,
           revise: { from: config, prepare },
         },
       );

@@ -38,6 +38,8 @@ export interface SettingsPairOptions {
   readonly consentOverride?: DesktopTelemetryConsent | null;
   readonly routerWriteIntent?: RouterWriteIntent;
   readonly primaryChange?: DesktopPrimaryProviderChange | null;
+  /** Replaces a gateway that was started meanwhile, with the old keys. Not for the commits that a start makes itself. */
+  readonly replacesStart?: boolean;
   /** Prepares the settings again when `config.toml` changed after they were prepared from `from`. */
   readonly revise?: {
     readonly from: string | null;
@@ -101,21 +103,36 @@ export class SettingsTransaction {
     if (!isRunning() && (await this.#isServedByAnother()) && !isRunning()) {
       throw new Error("A gateway is still serving this profile; stop it and retry the settings save.");
     }
-    const wasRunning = isRunning();
-    if (wasRunning) await gateway.stopOwnedGatewayAndWait();
+    let mustComeBack = isRunning();
+    if (mustComeBack) await gateway.stopOwnedGatewayAndWait();
     let isSafe = false;
     try {
       if (!this.#isActive(profile)) {
         throw new Error("The active Desktop profile changed while its gateway was stopping; retry.");
       }
       const pair = { credential, candidateCredential, expectedCredential };
-      const result = await this.#commit(profile, pair, writerReserved, options);
+      const commit = () => this.#commit(profile, pair, writerReserved, options);
+      let result = await commit();
+      if (options.replacesStart && (await this.#endStart())) {
+        mustComeBack = true;
+        // The gateway that has just ended may have held the profile.
+        if (result.outcome === "recovery_required") result = await commit();
+      }
       isSafe = result.outcome !== "recovery_required";
       if (!isSafe) throw new Error(`Desktop settings were not applied (${result.stable_code}).`);
       return result;
     } finally {
-      if (wasRunning && this.#isActive(profile)) await this.#bringGatewayBack(profile, isSafe);
+      if (mustComeBack && this.#isActive(profile)) await this.#bringGatewayBack(profile, isSafe);
     }
+  }
+
+  /** False when no gateway was started since the commit began, and none is on its way. */
+  async #endStart(): Promise<boolean> {
+    const { gateway } = this.#deps;
+    if (gateway.gatewayStartPromise === null && !gateway.hasCurrentGatewayProcess()) return false;
+    // The start that follows tells the user about a gateway that does not stop.
+    await gateway.stopOwnedGatewayAndWait().catch(() => {});
+    return true;
   }
 
   /** Regenerates a missing `config.toml` from the saved credential, which stays as it is. */

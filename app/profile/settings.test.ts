@@ -184,7 +184,8 @@ const it = test.extend<{ settings: Settings }>({
   },
 });
 
-describe.concurrent("settings, with the real recovery engine", () => {
+// Each test runs the engine several times, which takes a while on a busy machine.
+describe.concurrent("settings, with the real recovery engine", { timeout: 60_000 }, () => {
   it("seeds a new profile, and needs the engine no more once it is set up", async ({ settings }) => {
     const { startup, save, onboarding, profile, profiles, commands } = settings;
     expect(await startup.prepareDesktopStartupConnection()).toBeNull();
@@ -293,6 +294,16 @@ describe.concurrent("settings, with the real recovery engine", () => {
     expect(settings.gateway.calls).toEqual(["stop"]);
   });
 
+  it("leaves the gateway alone when the user is in the middle of editing the file", async ({ settings }) => {
+    await settings.configure();
+    writeFileSync(settings.profile.config, `${settings.files[0]}\n[mine]\nlist = [1,`);
+    settings.gateway.run();
+    await expect(settings.save.saveDesktopSettings({ model: "m" })).rejects.toThrow(
+      "repair it before saving",
+    );
+    expect(settings.gateway.calls).toEqual([]);
+  });
+
   it("touches nothing while somebody else's gateway serves the profile", async ({ settings }) => {
     await settings.configure();
     const before = settings.files;
@@ -334,12 +345,18 @@ describe.concurrent("settings, with the real recovery engine", () => {
     expect(gateway.calls).toEqual(["open"]);
   });
 
-  it("replaces a gateway that was starting with the old keys", async ({ settings }) => {
+  it("replaces a gateway that was started with the old keys and has taken the profile", async ({
+    settings,
+  }) => {
     await settings.configure();
-    const { gateway, save } = settings;
+    const { gateway, profile, save } = settings;
+    profile.control.setFaults([
+      { id: "taken", at: "recovery apply-settings", do: "refuse", code: "profile_locked", times: 1 },
+    ]);
+    const saving = save.saveDesktopSettings({ apiKey: "new" });
     gateway.gatewayStartPromise = new Promise(() => {});
-    await save.saveDesktopSettings({ apiKey: "new" });
-    expect(gateway.calls).toEqual(["stop", "note", "open"]);
+    await saving;
+    expect(gateway.calls).toEqual(["stop", "open"]);
   });
 
   it("derives the network switch again when the gateway changed it before it stopped", async ({

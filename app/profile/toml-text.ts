@@ -7,6 +7,15 @@ export function parseToml(text: string): TomlTable {
   return parse(text, { integersAsBigInt: true });
 }
 
+export function isToml(text: string): boolean {
+  try {
+    parseToml(text);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 /** Reads the user's file. The reader's own message is dropped: it quotes lines, which may hold keys. */
 export function parseSavedConfig(text: string, purpose: "changing providers" | "saving settings"): TomlTable {
   try {

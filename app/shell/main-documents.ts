@@ -13,6 +13,8 @@ export class MainDocuments {
   /** Windows whose last document did not arrive. */
   readonly #blank = new WeakSet<AppWindow>();
   #loads = 0;
+  /** A load of ours is under way: what the window shows now will not stay. */
+  #isChanging = false;
 
   constructor(windows: Pick<DesktopWindows, "currentMainWindow">, bootPagePath: string) {
     this.#windows = windows;
@@ -49,7 +51,9 @@ export class MainDocuments {
   /** Puts the Control UI back where the boot page stands. */
   async loadDesktopRendererIntoCurrentWindow(): Promise<void> {
     const window = this.#windows.currentMainWindow();
-    if (window && !this.isCurrentWindowAtDesktopRenderer(window)) await this.loadDesktopRenderer(window);
+    if (window && (this.#isChanging || !this.isCurrentWindowAtDesktopRenderer(window))) {
+      await this.loadDesktopRenderer(window);
+    }
   }
 
   /** Loads the boot page, also when it is there already. A failure leaves the window as it was. */
@@ -60,14 +64,15 @@ export class MainDocuments {
 
   async restoreMainWindowToBootPage(): Promise<void> {
     const window = this.#windows.currentMainWindow();
-    if (window && (this.#blank.has(window) || !window.page.url.startsWith("file:")))
-      await this.loadBootPage();
+    const isThere = window && !this.#blank.has(window) && window.page.url.startsWith("file:");
+    if (this.#isChanging || !isThere) await this.loadBootPage();
   }
 
   /** Answers false when another load took this one's place. */
   async load(window: AppWindow, url: string): Promise<boolean> {
     this.#loads += 1;
     const load = this.#loads;
+    this.#isChanging = true;
     try {
       await window.page.load(url);
       return load === this.#loads;
@@ -76,6 +81,8 @@ export class MainDocuments {
       if (isReplaced && !window.isDestroyed) return false;
       this.#blank.add(window);
       throw error;
+    } finally {
+      if (load === this.#loads) this.#isChanging = false;
     }
   }
 }

@@ -19,6 +19,7 @@ let log: [string, unknown][];
 let tabs: { open: boolean; mayClose: boolean };
 let released: number;
 let gatewayStops: number;
+let openings: number;
 let main: MainWindow;
 let window: MemoryWindow;
 let page: MemoryPage;
@@ -32,6 +33,7 @@ beforeEach(async () => {
   tabs = { open: false, mayClose: true };
   released = 0;
   gatewayStops = 0;
+  openings = 0;
   const windows = new DesktopWindows({ theme: host.theme, onboardingWindow: () => null });
   const telemetry = new SilentTelemetry();
   const shared = {
@@ -63,6 +65,10 @@ beforeEach(async () => {
             gatewayStops += 1;
           },
         },
+        start: { takeCancelledStart: () => true },
+      },
+      openOrResumeDesktopApp: async () => {
+        openings += 1;
       },
     }),
     gateway: { stop: { installGatewayShutdownRequestInterceptor: () => {} } },
@@ -178,10 +184,11 @@ it("takes the end of the Windows session back when Windows goes on", async () =>
   window.systemEndAsked.raise();
   expect([exit.phase, exit.systemSessionEnding]).toEqual(["committed", true]);
   await clock.advance(15_000);
-  expect([exit.phase, exit.systemSessionEnding]).toEqual(["running", false]);
+  // The gateway crashed meanwhile, when nothing could restart it.
+  expect([exit.phase, exit.systemSessionEnding, openings]).toEqual(["running", false, 1]);
 
   window.systemEndAsked.raise();
   window.systemEnding.raise();
   await clock.advance(15_000);
-  expect([exit.phase, exit.isQuitting, gatewayStops]).toEqual(["committed", true, 1]);
+  expect([exit.phase, exit.isQuitting, gatewayStops, openings]).toEqual(["committed", true, 1, 1]);
 });

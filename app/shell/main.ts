@@ -231,7 +231,7 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     hasWindowsTray: () => tray.exists,
   });
   const mainWindowClose = new MainWindowClose({ ...shell, tray, preferences, quit: () => quit });
-  const sessionEnd = new WindowsSessionEnd({ ...shell, tray, quit: () => quit });
+  const sessionEnd = new WindowsSessionEnd({ ...shell, tray, openOrResumeDesktopApp, quit: () => quit });
   const dialog = new DesktopQuitDialog({
     ...ground,
     windows: platform.windows,

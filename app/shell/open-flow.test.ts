@@ -256,11 +256,26 @@ describe("the open flow", () => {
     expect([stage.page?.url, stage.lateWatches]).toEqual([shown, lateWatches]);
   });
 
+  it("ends with the document that was wanted last, also when another one is still on its way", async () => {
+    await open();
+    const { documents } = stage;
+    await Promise.all([documents.loadBootPage(), documents.loadDesktopRendererIntoCurrentWindow()]);
+    expect(stage.page?.url).toBe(CONTROL_UI);
+    await documents.loadBootPage();
+    const [window] = stage.host.windows.allWindows;
+    if (window)
+      await Promise.all([documents.loadDesktopRenderer(window), documents.restoreMainWindowToBootPage()]);
+    expect(stage.page?.url).toBe(BOOT_PAGE);
+  });
+
   it("says that everything is ready after a restart, unless it says so itself", async () => {
     await open();
     stage.boot.sendBootStatus("control");
+    await stage.documents.loadBootPage();
     stage.flow.gatewayRestarted();
     expect(stage.boot.status.phaseId).toBe("ready");
+    await settle();
+    expect(stage.page?.url).toBe(CONTROL_UI);
 
     stage.boot.sendBootStatus("gateway-start");
     const opening = open();

@@ -42,7 +42,11 @@ export class OpenFlow {
 
   /** A gateway that crashed is back: a page that has loaded meanwhile waits to hear that everything is ready. */
   gatewayRestarted(): void {
-    if (!this.#isRunning) this.#deps.boot.sendBootStatus("ready");
+    if (this.#isRunning) return;
+    const { boot, documents } = this.#deps;
+    boot.sendBootStatus("ready");
+    // A Resume that the crash has overtaken leaves the boot page.
+    documents.loadDesktopRendererIntoCurrentWindow().catch(() => documents.restoreMainWindowToBootPage());
   }
 
   async #openUntilCurrent(): Promise<void> {

@@ -7,24 +7,18 @@ export const DESKTOP_ZOOM_STEP_FACTOR = 1.2;
 export type DesktopZoomCommand = "reset" | "in" | "out";
 type Key = Omit<KeyPress, "refuse">;
 
-const ZOOM_KEYS: Readonly<Record<string, DesktopZoomCommand>> = {
-  "0": "reset",
-  Digit0: "reset",
-  Numpad0: "reset",
-  "+": "in",
-  "=": "in",
-  Equal: "in",
-  NumpadAdd: "in",
-  "-": "out",
-  _: "out",
-  Minus: "out",
-  NumpadSubtract: "out",
-};
+/** Characters and physical keys. The first row that fits decides: on many keyboards Shift and 0 make "=". */
+const ZOOM_KEYS: readonly (readonly [DesktopZoomCommand, readonly string[]])[] = [
+  ["reset", ["0", "Digit0", "Numpad0"]],
+  ["in", ["+", "=", "Equal", "NumpadAdd"]],
+  ["out", ["-", "_", "Minus", "NumpadSubtract"]],
+];
 
 export function desktopZoomCommandForInput(key: Key, platform: NodeJS.Platform): DesktopZoomCommand | null {
   const isPrimaryHeld = platform === "darwin" ? key.meta : key.control;
   if (!isPrimaryHeld || key.alt) return null;
-  return ZOOM_KEYS[key.key] ?? ZOOM_KEYS[key.code] ?? null;
+  const row = ZOOM_KEYS.find(([, names]) => names.includes(key.key) || names.includes(key.code));
+  return row?.[0] ?? null;
 }
 
 export function desktopZoomFactor(current: number, command: DesktopZoomCommand): number {

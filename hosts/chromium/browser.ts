@@ -1,10 +1,12 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync, mkdirSync, readlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { createInterface } from "node:readline";
 import { Readable, Writable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import { Connection, type Session } from "./protocol.ts";
 import type { Events, TargetInfo } from "./protocol-types.ts";
+import { PROXY_USER } from "./storage-proxy.ts";
 import { BrowserZoom } from "./zoom.ts";
 
 /** It stays off the network by itself, asks nothing and shows nothing of its own. */
@@ -54,9 +56,11 @@ export interface TargetOwner {
 }
 
 export interface BrowserOptions {
-  readonly path: string | null;
+  readonly findPath: () => string | null;
   readonly profileDir: string;
   readonly flags: () => Promise<readonly string[]>;
+  /** The password of the proxies that its contexts use. */
+  readonly proxyPassword: string;
   readonly log: (text: string) => void;
   /** It could not start, or it has gone although nobody here ended it. */
   readonly ended: (error: Error) => void;
@@ -72,6 +76,7 @@ export class Browser {
   readonly #options: BrowserOptions;
   readonly #arrived = new Map<string, Target>();
   readonly #awaited = new Map<string, (target: Target) => void>();
+  readonly #refused = new Set<string>();
   #process: ChildProcess | null = null;
   #connection: Connection | null = null;
   /** Nobody needs to hear of an end that was wanted. */
@@ -111,6 +116,14 @@ export class Browser {
     return target ? Promise.resolve(target) : new Promise((resolve) => this.#awaited.set(id, resolve));
   }
 
+  /** Closes a page that nobody wants, before its first request leaves the browser. */
+  refuse({ id, session }: Target): void {
+    this.#refused.add(id);
+    // Its opener stands still until this one runs.
+    session.command("Runtime.runIfWaitingForDebugger");
+    this.#connection?.browser.command("Target.closeTarget", { targetId: id });
+  }
+
   /** The page that the browser was started with. */
   async firstPage(): Promise<Target> {
     await this.connection;
@@ -147,7 +160,8 @@ export class Browser {
   }
 
   async #start(): Promise<Connection> {
-    const { path, profileDir, flags, log } = this.#options;
+    const { findPath, profileDir, flags, log } = this.#options;
+    const path = findPath();
     if (!path)
       throw new Error(
         "No Chromium, Chrome or Edge was found. Install one, or name it in PELLOWMARSH_BROWSER.",
@@ -160,12 +174,17 @@ export class Browser {
     const child = spawn(
       path,
       [...FLAGS, `--user-data-dir=${profileDir}`, ...(isRoot ? ["--no-sandbox"] : []), ...own],
-      { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] },
+      {
+        stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+        // Ctrl-C in a terminal is for the application alone, which then ends the browser in its own time.
+        detached: process.platform !== "win32",
+      },
     );
     this.#process = child;
-    let complaints = "";
-    child.stderr?.on("data", (text: Buffer) => {
-      complaints = (complaints + text).slice(-2000);
+    let complaints: readonly string[] = [];
+    createInterface(child.stderr ?? Readable.from([])).on("line", (line) => {
+      // Browsers always miss something of a desktop; that is never why they end.
+      if (!/dbus/i.test(line)) complaints = [...complaints.slice(-4), line];
     });
     const [, , , input, output] = child.stdio;
     if (!(input instanceof Writable && output instanceof Readable))
@@ -176,7 +195,7 @@ export class Browser {
     const ended = new Promise<never>((_resolve, reject) => {
       child.once("error", reject);
       child.once("exit", (status, signal) =>
-        reject(new Error(`The browser ended (${signal ?? `status ${status}`}).\n${complaints}`.trim())),
+        reject(new Error([`The browser ended (${signal ?? `status ${status}`}).`, ...complaints].join("\n"))),
       );
     });
     ended.catch((error: Error) => this.#end(error));
@@ -205,16 +224,35 @@ export class Browser {
     );
     browser.on("Target.targetDestroyed", ({ targetId }) => {
       this.#arrived.delete(targetId);
+      this.#refused.delete(targetId);
       this.owners.get(targetId)?.ended();
     });
     browser.on("Fetch.requestPaused", (request) => {
       const { requestId } = request;
-      if (this.#options.mayLoad(request)) browser.command("Fetch.continueRequest", { requestId });
-      else browser.command("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+      const mayLoad = !this.#refused.has(request.frameId) && this.#options.mayLoad(request);
+      const answer = mayLoad
+        ? browser.send("Fetch.continueRequest", { requestId })
+        : browser.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+      // The page may have given the request up meanwhile.
+      answer.catch(() => {});
+    });
+    // Asked once, for its first document, a browser context remembers the password for everything else.
+    browser.on("Fetch.authRequired", ({ requestId, authChallenge }) => {
+      const isOurs = authChallenge.source === "Proxy";
+      const credentials = { username: PROXY_USER, password: this.#options.proxyPassword };
+      browser.command("Fetch.continueWithAuth", {
+        requestId,
+        authChallengeResponse: isOurs
+          ? { response: "ProvideCredentials", ...credentials }
+          : { response: "Default" },
+      });
     });
     const filter = [{ type: "page" }];
     await Promise.all([
-      browser.send("Fetch.enable", { patterns: [{ urlPattern: "*", resourceType: "Document" }] }),
+      browser.send("Fetch.enable", {
+        patterns: [{ urlPattern: "*", resourceType: "Document" }],
+        handleAuthRequests: true,
+      }),
       browser.send("Target.setDiscoverTargets", { discover: true, filter }),
       browser.send("Target.setAutoAttach", {
         autoAttach: true,

@@ -10,7 +10,7 @@ export interface BrowsersOptions {
   readonly devToolsPort: number | null;
   readonly locale: string;
   readonly log: (text: string) => void;
-  /** A browser could not start, or has ended by itself. */
+  /** The browser with the windows could not start, or has ended by itself. */
   readonly ended: (error: Error) => void;
 }
 
@@ -38,7 +38,7 @@ export class Browsers {
     if (this.#windows) return this.#windows;
     const { headless, devToolsPort } = this.#options;
     const { mainStorage } = this.#storages;
-    this.#windows = this.#start("browser", async () => [
+    this.#windows = this.#start("browser", this.#options.ended, async () => [
       `--proxy-server=http://127.0.0.1:${await mainStorage.proxy.port}`,
       // Every window begins like this, and is moved to its place before it shows anything.
       "--window-position=0,0",
@@ -47,7 +47,7 @@ export class Browsers {
       ...(headless ? ["--headless"] : []),
       ...(devToolsPort === null ? [] : [`--remote-debugging-port=${devToolsPort}`]),
     ]);
-    mainStorage.isKeptBy(this.#windows);
+    mainStorage.keepIn(this.#windows);
     return this.#windows;
   }
 
@@ -55,7 +55,14 @@ export class Browsers {
     if (this.#views) return this.#views;
     const { windows } = this;
     const { devToolsPort } = this.#options;
-    this.#views = this.#start("browser-views", async () => {
+    const ended = (error: Error) => {
+      this.#options.log(error.message);
+      const owners = this.#views?.owners.values() ?? [];
+      this.#views = null;
+      // The application loses its views, and can open others.
+      for (const owner of [...owners]) owner.ended();
+    };
+    this.#views = this.#start("browser-views", ended, async () => {
       const { browser } = await windows.connection;
       const { userAgent } = await browser.send("Browser.getVersion");
       return [
@@ -73,8 +80,7 @@ export class Browsers {
   }
 
   async close(): Promise<void> {
-    this.#views?.end();
-    await this.#windows?.close();
+    await Promise.all([this.#views?.close(), this.#windows?.close()]);
   }
 
   end(): void {
@@ -82,16 +88,17 @@ export class Browsers {
     this.#windows?.end();
   }
 
-  #start(name: string, flags: () => Promise<readonly string[]>): Browser {
-    const { browserPath, locale, log, ended } = this.#options;
+  #start(name: string, ended: (error: Error) => void, flags: () => Promise<readonly string[]>): Browser {
+    const { browserPath, locale, log } = this.#options;
     return new Browser({
-      path: browserPath ?? findBrowser(),
+      findPath: () => browserPath ?? findBrowser(),
       profileDir: join(this.#folder(), name),
       flags: async () => [
         `--ignore-certificate-errors-spki-list=${this.#storages.certificate.fingerprint}`,
         `--lang=${locale}`,
         ...(await flags()),
       ],
+      proxyPassword: this.#storages.proxyPassword,
       log,
       ended,
       mayLoad: ({ frameId, request, redirectedRequestId }) => {

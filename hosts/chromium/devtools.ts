@@ -1,6 +1,7 @@
 import type { DevToolsChannel } from "../../app/platform/devtools.ts";
 import { Signal } from "../common/signal.ts";
 import type { Browser } from "./browser.ts";
+import type { PassingKeys } from "./input.ts";
 import type { PageTarget } from "./page-target.ts";
 import type { Session } from "./protocol.ts";
 
@@ -10,11 +11,11 @@ export class ChromiumDevTools implements DevToolsChannel {
   readonly detached = new Signal<{ reason: string }>();
   readonly #browser: Browser;
   readonly #target: PageTarget;
-  readonly #keysTaken: () => Promise<void>;
+  readonly #keys: PassingKeys;
   #session: Promise<Session> | null = null;
 
-  constructor(browser: Browser, target: PageTarget, keysTaken: () => Promise<void>) {
-    this.#keysTaken = keysTaken;
+  constructor(browser: Browser, target: PageTarget, keys: PassingKeys) {
+    this.#keys = keys;
     this.#browser = browser;
     this.#target = target;
   }
@@ -49,7 +50,10 @@ export class ChromiumDevTools implements DevToolsChannel {
       parameters,
     );
     // A key counts as sent when the page has it, and not when the host has held it back.
-    if (method === "Input.dispatchKeyEvent") await this.#keysTaken().catch(() => {});
+    if (method === "Input.dispatchKeyEvent") {
+      const page = await this.#target.ready;
+      await this.#keys.taken(page.session).catch(() => {});
+    }
     return answer;
   }
 

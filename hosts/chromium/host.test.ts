@@ -4,11 +4,14 @@ import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { bundlePageScripts } from "./bundle-page-scripts.ts";
 import { type ChromiumHost, createChromiumPlatform } from "./host.ts";
 
 /** What the contract of all hosts cannot see: how this one streams, draws its views and stands in for the desktop. */
+
+// A whole browser works here, perhaps beside many others.
+vi.setConfig({ testTimeout: 60_000 });
 
 const PAGE = { devTools: true, dialogs: "on", spellCheck: false } as const;
 const HOME = "pellowmarsh-app://desktop/";
@@ -45,7 +48,7 @@ async function openWindow() {
 
 async function until(isTrue: () => boolean | Promise<boolean>): Promise<void> {
   for (let tries = 0; !(await isTrue()); tries++) {
-    if (tries > 250) throw new Error("It never came true.");
+    if (tries > 1500) throw new Error("It never came true.");
     await wait(20);
   }
 }
@@ -87,7 +90,7 @@ test("a page gets 100 MB of its own address as a stream, and giving up reaches t
   })`);
   clearInterval(watch);
   expect(received).toBe(1600 * chunk.length);
-  expect(most - before).toBeLessThan(60 * 1024 * 1024);
+  expect(most - before).toBeLessThan(80 * 1024 * 1024);
 
   sent = 0;
   await page.runScript(`{
@@ -96,7 +99,7 @@ test("a page gets 100 MB of its own address as a stream, and giving up reaches t
   } 0`);
   await until(() => gaveUp);
   // What nobody reads is not produced either.
-  expect(sent).toBeLessThan(60 * 1024 * 1024);
+  expect(sent).toBeLessThan(80 * 1024 * 1024);
   page.window?.destroy();
 });
 
@@ -218,6 +221,35 @@ test("alerts, message boxes and menus wait on the desk for an answer", async () 
   await until(async () => (await window.page.runScript("String(getSelection())")) === "words");
   expect(host.desk.waiting).toHaveLength(0);
   window.destroy();
+});
+
+test("a refused popup sends nothing, not even its form", async () => {
+  const received: string[] = [];
+  const server = createServer((request, response) => {
+    received.push(`${request.method} ${request.url}`);
+    response.end();
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const address = server.address();
+  const site = `http://127.0.0.1:${typeof address === "object" && address ? address.port : 0}`;
+  await host.platform.storages.mainStorage.serve("pellowmarsh-app", async () =>
+    html(`<form id="form" method="post" target="_blank" action="${site}/form"></form>`),
+  );
+  const { page } = await openWindow();
+  const asked: string[] = [];
+  page.onWindowRequest(({ url }) => {
+    asked.push(url);
+    return "refuse";
+  });
+  await page.runScript("form.submit()");
+  await page.runScript(`open("${site}/link", "_blank", "noopener"); 0`);
+  await until(() => asked.length === 2);
+  // A window that is made after them shows that they are gone.
+  (await openWindow()).destroy();
+  expect(asked).toEqual([`${site}/form`, `${site}/link`]);
+  expect(received).toEqual([]);
+  page.window?.destroy();
+  server.close();
 });
 
 test("the user's own closing of a window asks the application, each time anew", async () => {

@@ -72,6 +72,7 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
     for (const page of services.pages) page.command("Emulation.setEmulatedMedia", theme.media);
   });
   let lastId = 0;
+  let hasFailed = false;
   const services: PageServices = {
     frames,
     pages: new Set(),
@@ -93,15 +94,17 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
       log,
       ended: (error) => {
         process.stderr.write(`${error.message}\n`);
-        process.exitCode = 1;
+        hasFailed = true;
         for (const page of [...services.pages]) page.ended();
-        application.quit();
+        // Nobody can be asked any more, so the application leaves as it does after a signal.
+        if (!process.emit("SIGTERM", "SIGTERM")) application.quit();
       },
     },
     folder,
     frames,
     storages,
   );
+  const exit = options.exit ?? ((status) => process.exit(status));
   let deskPage: DeskPage | null = null;
   const start = (): DeskPage => {
     if (deskPage) return deskPage;
@@ -129,7 +132,7 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
       userDataDir: options.userDataDir ?? defaultUserDataDir(),
       locale,
     },
-    { windows, browsers, desk, start, exit: options.exit ?? ((status) => process.exit(status)) },
+    { windows, browsers, desk, start, exit: (status) => exit(status || (hasFailed ? 1 : 0)) },
   );
   const instance = new InstanceLock(folder, () => application.whenReady(), start);
   const outside = new OutsideWorld(browsers, storages, desk, headless);

@@ -1,6 +1,23 @@
 import type { Session } from "./protocol.ts";
 import { RESENT_KEY_AGE, type WireKey } from "./wire.ts";
 
+/** The keys that are on their way to a page: those that the host has held back, and nobody has refused. */
+export class PassingKeys {
+  readonly #keys = new Set<Promise<unknown>>();
+
+  add(key: Promise<void>): void {
+    const taken: Promise<unknown> = key.catch(() => {}).then(() => this.#keys.delete(taken));
+    this.#keys.add(taken);
+  }
+
+  /** Resolves when the page has every key that it had been sent before. */
+  async taken(session: Session): Promise<void> {
+    // What the page's script has told the host before this answer has arrived before it.
+    await session.send("Runtime.evaluate", { expression: "0" });
+    await Promise.all(this.#keys);
+  }
+}
+
 /**
  * Types a key into a page, and answers when the page has taken it. `isResent` marks one that the page's host script has
  * held back before.

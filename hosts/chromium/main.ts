@@ -30,6 +30,9 @@ const { platform } = createChromiumPlatform({
   log: (text) => process.stderr.write(`${text}\n`),
 });
 
+// The terminal was closed.
+process.on("SIGHUP", () => process.emit("SIGTERM", "SIGTERM"));
+
 /** When the command began that started the application; this process itself began a little later. */
 const startedAt = Number(process.env.PELLOWMARSH_START_TIME) || performance.timeOrigin;
 let hasBeenReady = false;

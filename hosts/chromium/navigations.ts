@@ -21,6 +21,7 @@ interface Step {
   readonly end: (error: LoadError | null) => void;
   state: "under way" | "committed" | "ended";
   status: number;
+  isShown: boolean;
 }
 
 /** Follows each load from its start to its one end, whatever pieces of news the browser leaves out. */
@@ -42,7 +43,8 @@ export class Navigations {
     });
     // Only loads of the application have somebody who waits.
     ended.catch(() => {});
-    const step: Step = { loaderId, frame, url, ended, end, state: "under way", status: -1 };
+    const step: Step = { loaderId, frame, url, ended, end, state: "under way", status: -1, isShown: false };
+    this.#forgetOld();
     this.#steps.set(loaderId, step);
     this.#news.started(url, frame);
     if (!frame.parent) for (const waiting of this.#nextStart.splice(0)) waiting.started(step);
@@ -66,12 +68,14 @@ export class Navigations {
     for (const older of [...this.#steps.values()]) {
       if (older === step) break;
       // What began before in this frame, or in one that the new document has swept away, is over.
+      if (!step && older.state === "under way") continue;
       if (older.frame === frame || isTop) this.failed(older.loaderId, "ERR_ABORTED");
     }
     if (failedUrl !== null) return this.failed(loaderId, "ERR_FAILED");
     if (step) step.state = "committed";
     this.#news.committed(frame.url, step?.status ?? -1, frame);
-    if (!isTop) this.#steps.delete(loaderId);
+    // Of frames inside the page nobody waits for more.
+    if (!isTop && step) step.state = "ended";
   }
 
   documentReady(): void {
@@ -83,15 +87,23 @@ export class Navigations {
     this.#news.finished();
     for (const step of [...this.#steps.values()]) {
       if (step.frame.parent || step.state !== "committed") continue;
-      this.#forget(step);
+      step.state = "ended";
       step.end(null);
     }
   }
 
-  /** The frame has stopped loading; a load that has not ended by now has failed without a word. */
+  /** The frame shows that it is loading. */
+  loading(frame: ChromiumFrame): void {
+    for (const step of this.#steps.values()) if (step.frame === frame) step.isShown = true;
+  }
+
+  /**
+   * The frame has stopped loading; what has not ended by now has failed without a word. A load that the frame did not
+   * show yet is a new one: this is the late end of the one before.
+   */
   stopped(frame: ChromiumFrame): void {
     for (const step of [...this.#steps.values()]) {
-      if (step.frame === frame) this.failed(step.loaderId, "ERR_ABORTED");
+      if (step.frame === frame && step.isShown) this.failed(step.loaderId, "ERR_ABORTED");
     }
   }
 
@@ -118,15 +130,15 @@ export class Navigations {
   }
 
   #fail(step: Step, code: string): void {
-    this.#forget(step);
+    step.state = "ended";
     const error = loadError(this.#news.reasonFor(step.url, code), step.url);
     this.#news.failed(error, step.frame);
     step.end(error);
   }
 
-  #forget(step: Step): void {
-    step.state = "ended";
-    // The answer to the command that began the load may still be on its way.
-    setTimeout(() => this.#steps.delete(step.loaderId), 1000).unref();
+  /** A load that has ended is kept for a while: the answer to the command that began it may still be on its way. */
+  #forgetOld(): void {
+    const ended = [...this.#steps.values()].filter(({ state }) => state === "ended");
+    for (const { loaderId } of ended.slice(0, -20)) this.#steps.delete(loaderId);
   }
 }

@@ -54,7 +54,11 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     page.navigatedInPage.raise(step);
     if (!frame.parent) page.readHistory();
   });
-  session.on("Page.frameStartedLoading", ({ frameId }) => page.setLoading(frameId, true));
+  session.on("Page.frameStartedLoading", ({ frameId }) => {
+    const frame = frames.find(frameId);
+    if (frame) navigations.loading(frame);
+    page.setLoading(frameId, true);
+  });
   session.on("Page.frameStoppedLoading", ({ frameId }) => {
     const frame = frames.find(frameId);
     if (frame) {
@@ -144,7 +148,7 @@ export function receiveFromPage(page: ChromiumPage, message: FromPage, context: 
     );
   } else if (message.kind === "key") {
     if (!refused(page.keyPressed, message.press)) {
-      page.passing(sendKey(context.session, "down", message.press, true));
+      page.keys.add(sendKey(context.session, "down", message.press, true));
     }
   } else if (message.kind === "mouse") {
     page.mousePressed.raise();

@@ -1,7 +1,7 @@
 import type { Size } from "../../app/platform/events.ts";
 import type { PageScript } from "../../app/platform/pages.ts";
 import type { Browser, Target } from "./browser.ts";
-import { type Session, SessionClosed } from "./protocol.ts";
+import { isPageLost, type Session } from "./protocol.ts";
 import type { WindowBounds } from "./protocol-types.ts";
 import { type FromPage, fromWire, type PageSetup, type ToPage, toWire } from "./wire.ts";
 
@@ -91,7 +91,7 @@ export class PageTarget {
       })
       .catch((error: Error) => {
         // The document has gone, and with it whoever wanted to know.
-        if (error instanceof SessionClosed || /context/i.test(error.message)) return;
+        if (isPageLost(error) || /context|target navigated/i.test(error.message)) return;
         throw error;
       });
   }
@@ -119,9 +119,11 @@ export class PageTarget {
     const { script, place, secret, first, watch } = this.#options;
     this.#followContexts(session);
     watch(session);
-    session.on("Target.attachedToTarget", ({ sessionId }) => {
-      this.#prepare(session.other(sessionId), false).catch((error: Error) => {
-        if (!(error instanceof SessionClosed)) throw error;
+    session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+      const inner = session.other(sessionId);
+      if (targetInfo.type === "worker") return inner.command("Runtime.runIfWaitingForDebugger");
+      this.#prepare(inner, false).catch((error: Error) => {
+        if (!isPageLost(error)) throw error;
       });
     });
     const setup: PageSetup = { world: "host", secret, script, place };
@@ -140,7 +142,13 @@ export class PageTarget {
     commands.push(
       [
         "Target.setAutoAttach",
-        { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: "iframe" }] },
+        {
+          autoAttach: true,
+          waitForDebuggerOnStart: true,
+          flatten: true,
+          // The browser holds workers too, also when nobody wants to hear of them.
+          filter: [{ type: "iframe" }, { type: "worker" }],
+        },
       ],
       ...(isWhole ? first : []),
       ["Runtime.runIfWaitingForDebugger"],

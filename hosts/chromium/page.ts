@@ -15,6 +15,7 @@ import { Rule } from "../common/signal.ts";
 import type { Browser, Target, TargetOwner } from "./browser.ts";
 import { ChromiumDevTools } from "./devtools.ts";
 import type { ChromiumFrame } from "./frames.ts";
+import { PassingKeys } from "./input.ts";
 import { loadError } from "./load-errors.ts";
 import { NavigationGuard } from "./navigation-guard.ts";
 import { Navigations } from "./navigations.ts";
@@ -65,6 +66,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   readonly target: PageTarget;
   readonly devTools: ChromiumDevTools;
   readonly dialogs = new PageDialogs(this);
+  readonly keys = new PassingKeys();
   readonly guard = new NavigationGuard(this);
   readonly navigations: Navigations;
   throttlesInBackground = true;
@@ -75,7 +77,6 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   readonly #browser: Browser;
   readonly #watchdog = new Watchdog(this);
   readonly #windowRule = new Rule<(request: WindowRequest) => WindowAnswer>("onWindowRequest");
-  readonly #passingKeys = new Set<Promise<unknown>>();
   readonly #loadingFrames = new Set<string>();
   #top: ChromiumFrame | null = null;
   #isDestroyed = false;
@@ -96,6 +97,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
       started: (url, frame) =>
         this.navigationStarted.raise({ url, isTopFrame: !frame.parent, sameDocument: false }),
       committed: (url, status, frame) => {
+        storage.visited(frame.url);
         if (!frame.parent) this.#committed();
         this.navigationCommitted.raise({ url, status, isTopFrame: !frame.parent });
       },
@@ -116,11 +118,12 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
         // Without it, a window that nobody sees paints nothing and is never ready to be shown.
         ["Emulation.setFocusEmulationEnabled", { enabled: true }],
         ["Emulation.setEmulatedMedia", services.theme.media],
+        ["Network.setCacheDisabled", { cacheDisabled: !storage.isKept }],
       ],
       watch: (session) => watchSession(this, session),
       receive: (message, context) => receiveFromPage(this, message, context),
     });
-    this.devTools = new ChromiumDevTools(browser, this.target, () => this.keysTaken());
+    this.devTools = new ChromiumDevTools(browser, this.target, this.keys);
     services.pages.add(this);
     storage.pages.add(this);
     // The browser has failed to make the page, and will never tell of its end.
@@ -310,20 +313,6 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     this.command("Runtime.evaluate", { expression: "0", userGesture: true });
   }
 
-  /** A key is on its way to the page. */
-  passing(key: Promise<void>): void {
-    const taken: Promise<unknown> = key.catch(() => {}).then(() => this.#passingKeys.delete(taken));
-    this.#passingKeys.add(taken);
-  }
-
-  /** Every key that the host's script has held back until now has been refused, or has reached the page. */
-  async keysTaken(): Promise<void> {
-    const { session } = await this.#live();
-    // What the script has told before this answer has arrived before it.
-    await session.send("Runtime.evaluate", { expression: "0" });
-    await Promise.all(this.#passingKeys);
-  }
-
   setLoading(frameId: string, isLoading: boolean): void {
     const was = this.isLoading;
     if (isLoading) this.#loadingFrames.add(frameId);
@@ -355,19 +344,13 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   }
 
   opened(popup: Target): void {
-    const refuse = () => {
-      popup.session.command("Runtime.runIfWaitingForDebugger");
-      this.#browser.connection.then(({ browser }) =>
-        browser.command("Target.closeTarget", { targetId: popup.id }),
-      );
-    };
     const offer = new ChromiumOffer(popup);
     const answer = this.#windowRule.answer?.({ url: this.popupUrl, request: null, offer }) ?? "refuse";
-    if (answer === "refuse") return refuse();
+    if (answer === "refuse") return this.#browser.refuse(popup);
     try {
       answer(offer);
     } catch (error) {
-      refuse();
+      this.#browser.refuse(popup);
       this.services.log(`A popup was not taken over: ${error}`);
     }
   }

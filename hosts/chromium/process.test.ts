@@ -47,7 +47,7 @@ class Program {
 
   async says(line: string): Promise<void> {
     for (let tries = 0; !this.lines.includes(line); tries++) {
-      if (tries > 500) throw new Error(`In vain waited for "${line}", heard: ${this.lines.join(", ")}`);
+      if (tries > 1500) throw new Error(`In vain waited for "${line}", heard: ${this.lines.join(", ")}`);
       await wait(20);
     }
   }
@@ -104,7 +104,7 @@ test("one of many launches holds the lock and hears of the others; a killed hold
   await next.says("holder");
   await next.says("loaded");
   expect(isRunning(browser)).toBe(false);
-}, 40_000);
+}, 90_000);
 
 function isRunning(pid: number): boolean {
   try {

@@ -60,6 +60,10 @@ export interface Cookie {
 }
 
 export interface Events {
+  "Fetch.authRequired": {
+    readonly requestId: string;
+    readonly authChallenge: { readonly source?: "Server" | "Proxy" };
+  };
   "Fetch.requestPaused": {
     readonly requestId: string;
     readonly request: { readonly url: string; readonly method: string };

@@ -30,6 +30,11 @@ export class SessionClosed extends Error {
   }
 }
 
+/** Whether a command came to nothing only because its page has gone or crashed meanwhile. */
+export function isPageLost(error: Error): boolean {
+  return error instanceof SessionClosed || error.message === "Target crashed";
+}
+
 /** The browser's DevTools pipe: JSON texts, each ended by a zero byte, for any number of sessions. */
 export class Connection {
   readonly browser = new Session(this, null);
@@ -140,11 +145,10 @@ export class Session {
     return this.#connection.session(id);
   }
 
-  /** For commands whose answer nobody needs. That a page has gone or crashed meanwhile is no failure; anything else is logged. */
+  /** For commands whose answer nobody needs. A lost page is no failure; anything else is logged. */
   command(method: string, params: object = {}): void {
     this.send(method, params).catch((error: Error) => {
-      if (!(error instanceof SessionClosed) && error.message !== "Target crashed")
-        this.#connection.log(`${method}: ${error.message}`);
+      if (!isPageLost(error)) this.#connection.log(`${method}: ${error.message}`);
     });
   }
 

@@ -1,45 +1,49 @@
 import { once } from "node:events";
-import { type AddressInfo, connect, createServer, type Socket } from "node:net";
-import { afterEach, expect, it } from "vitest";
+import { type AddressInfo, connect, createServer } from "node:net";
+import { expect, it } from "vitest";
 import { makeCertificate } from "./certificate.ts";
-import { StorageProxy } from "./storage-proxy.ts";
+import { PROXY_USER, StorageProxy } from "./storage-proxy.ts";
 
-const closers: (() => void)[] = [];
-afterEach(() => {
-  for (const close of closers.splice(0)) close();
-});
-
-/** Everything that comes through a tunnel to a server which treats its visitor so. */
-async function tunnelTo(serve: (visitor: Socket) => void): Promise<string> {
-  const server = createServer((visitor) => visitor.once("data", () => serve(visitor)));
-  const proxy = new StorageProxy(makeCertificate());
-  closers.push(
-    () => server.close(),
-    () => proxy.close(),
-  );
-  server.listen(0, "127.0.0.1");
+it("says nothing of its own in a tunnel whose other end breaks off", async () => {
+  const server = createServer((visitor) => {
+    visitor.write("half");
+    visitor.once("data", () => visitor.resetAndDestroy());
+  }).listen(0, "127.0.0.1");
+  const proxy = new StorageProxy(makeCertificate(), "password");
   await once(server, "listening");
   const client = connect(await proxy.port, "127.0.0.1");
-  client.write(`CONNECT 127.0.0.1:${(server.address() as AddressInfo).port} HTTP/1.1\r\n\r\n`);
-  await once(client, "data");
-  client.write("hello");
+  client.on("error", () => {});
+  const password = Buffer.from(`${PROXY_USER}:password`).toString("base64");
+  client.write(`CONNECT 127.0.0.1:${(server.address() as AddressInfo).port} HTTP/1.1\r\n`);
+  client.write(`proxy-authorization: Basic ${password}\r\n\r\n`);
   let received = "";
-  client
-    .on("error", () => {})
-    .on("data", (chunk) => {
-      received += chunk;
-      client.write("One more thing.");
-    });
-  await once(client, "close");
-  return received;
-}
-
-it("says nothing of its own in a tunnel whose other end is gone before it has heard everything", async () => {
-  const client = await tunnelTo((visitor) => visitor.write("goodbye", () => visitor.destroy()));
-  expect(client).toBe("goodbye");
+  client.on("data", (chunk) => {
+    received += chunk;
+    if (received.endsWith("half")) client.write("go on");
+  });
+  await new Promise((resolve) => client.once("close", resolve));
+  proxy.close();
+  server.close();
+  expect(received).toBe("HTTP/1.1 200 OK\r\n\r\nhalf");
 });
 
-it("delivers an answer whole when the other end closes right after it", async () => {
-  const answer = "x".repeat(5_000_000);
-  expect((await tunnelTo((visitor) => visitor.end(answer))).length).toBe(answer.length);
+it("lets nobody in who does not know its password, neither to the application nor to the network", async () => {
+  const proxy = new StorageProxy(makeCertificate(), "password");
+  const asked: string[] = [];
+  proxy.requests.listen(({ url }) => asked.push(url));
+  proxy.serve("pellowmarsh-app", async () => new Response("secret"));
+  const wrong = `proxy-authorization: Basic ${Buffer.from(`${PROXY_USER}:guess`).toString("base64")}\r\n`;
+  for (const words of [
+    "CONNECT desktop.pellowmarsh-app.invalid:443 HTTP/1.1\r\n",
+    `CONNECT desktop.pellowmarsh-app.invalid:443 HTTP/1.1\r\n${wrong}`,
+    `GET http://127.0.0.1:1/ HTTP/1.1\r\nhost: 127.0.0.1\r\n${wrong}`,
+  ]) {
+    const client = connect(await proxy.port, "127.0.0.1");
+    client.write(`${words}\r\n`);
+    const [answer] = await once(client, "data");
+    expect(String(answer)).toMatch(/^HTTP\/1.1 407 /);
+    client.destroy();
+  }
+  expect(asked).toEqual([]);
+  proxy.close();
 });

@@ -37,32 +37,47 @@ const RESPONSE_ADDRESSES = [
   "link",
 ];
 /** They belong to one connection and mean nothing on the next. */
-const HOP_BY_HOP = ["connection", "keep-alive", "proxy-connection", "transfer-encoding", "upgrade"];
+const HOP_BY_HOP = [
+  "connection",
+  "keep-alive",
+  "proxy-authorization",
+  "proxy-connection",
+  "transfer-encoding",
+  "upgrade",
+];
+const CHALLENGE = `Basic realm="Pellowmarsh development host"`;
+
+/** Whom a browser names to a proxy. */
+export const PROXY_USER = "host";
 
 /**
  * The loopback proxy of one storage. It answers the application's own addresses, streaming both ways, and passes
- * everything else on to the network.
+ * everything else on to the network. Only the host's own browsers know its password: whoever else works on this computer
+ * must not speak to the application in a page's place.
  */
 export class StorageProxy {
   /** Plain http and our own addresses; of https to others only the host is known here. */
   readonly requests = new Signal<{ readonly url: string; readonly method: string }>();
   readonly port: Promise<number>;
   readonly #certificate: Certificate;
+  readonly #credentials: string;
   readonly #handlers = new Map<string, SchemeHandler>();
   readonly #failures = new Map<string, string>();
   readonly #server = createServer((request, response) => this.#forward(request, response));
   readonly #sockets = new Set<Socket>();
   #secure: Http2SecureServer | null = null;
 
-  constructor(certificate: Certificate) {
+  constructor(certificate: Certificate, password: string) {
     this.#certificate = certificate;
+    this.#credentials = `Basic ${Buffer.from(`${PROXY_USER}:${password}`).toString("base64")}`;
     this.#server.on("connection", (socket: Socket) => {
       this.#sockets.add(socket);
       socket.on("close", () => this.#sockets.delete(socket));
     });
-    this.#server.on("connect", (request: IncomingMessage, socket: Socket, head: Buffer) =>
-      this.#connect(request.url ?? "", socket, head),
-    );
+    this.#server.on("connect", (request: IncomingMessage, socket: Socket, head: Buffer) => {
+      if (this.#knows(request)) this.#connect(request.url ?? "", socket, head);
+      else socket.end(`HTTP/1.1 407 Who is there?\r\nproxy-authenticate: ${CHALLENGE}\r\n\r\n`);
+    });
     // An endless answer is no idle connection.
     this.#server.requestTimeout = 0;
     this.port = new Promise((resolve, reject) => {
@@ -90,6 +105,10 @@ export class StorageProxy {
   close(): void {
     this.#server.close();
     for (const socket of this.#sockets) socket.destroy();
+  }
+
+  #knows({ headers }: IncomingMessage): boolean {
+    return headers["proxy-authorization"] === this.#credentials;
   }
 
   #connect(place: string, socket: Socket, head: Buffer): void {
@@ -125,6 +144,10 @@ export class StorageProxy {
   }
 
   #forward(request: IncomingMessage, response: ServerResponse): void {
+    if (!this.#knows(request)) {
+      response.writeHead(407, { "proxy-authenticate": CHALLENGE }).end();
+      return;
+    }
     if (!request.url || !URL.canParse(request.url)) {
       response.writeHead(400).end();
       return;

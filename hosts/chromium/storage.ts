@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import type { SchemeName } from "../../app/platform/schemes.ts";
 import type { CaptureSource, Storage, Storages } from "../../app/platform/storage.ts";
 import { Signal } from "../common/signal.ts";
@@ -15,19 +16,23 @@ export class ChromiumStorage implements Storage {
   readonly name: string;
   readonly proxy: StorageProxy;
   readonly pages = new Set<ChromiumPage>();
+  /** Else it lives in memory, and without an HTTP cache. */
+  isKept = false;
   readonly #network: NetworkFetch;
   readonly #contexts = new Map<Browser, Promise<string | undefined>>();
+  readonly #origins = new Set<string>();
   readonly #requests = new Signal<{ readonly url: string; readonly method: string }>();
 
-  constructor(name: string, certificate: Certificate, network: NetworkFetch) {
+  constructor(name: string, certificate: Certificate, password: string, network: NetworkFetch) {
     this.name = name;
     this.#network = network;
-    this.proxy = new StorageProxy(certificate);
+    this.proxy = new StorageProxy(certificate, password);
     this.proxy.requests.listen((request) => this.#requests.raise(request));
   }
 
-  /** The context that the browser itself keeps in the user-data directory. */
-  isKeptBy(browser: Browser): void {
+  /** Uses the context that the browser itself keeps in the user-data directory. */
+  keepIn(browser: Browser): void {
+    this.isKept = true;
     this.#contexts.set(browser, Promise.resolve(undefined));
   }
 
@@ -64,16 +69,27 @@ export class ChromiumStorage implements Storage {
       const browserContextId = await context;
       const connection = await browser.connection;
       await connection.browser.send("Storage.clearCookies", { browserContextId });
+      if (this.pages.size > 0 || browserContextId === undefined) return;
+      // The rest can only be cleared through a page. Without one, the next page gets a new context.
+      this.#contexts.delete(browser);
+      await connection.browser.send("Target.disposeBrowserContext", { browserContextId });
     });
     const byPage = [...this.pages].map(async (page) => {
       const { session } = await page.target.ready;
-      const { origin } = new URL(addressToBrowser(page.url));
       await Promise.allSettled([
         session.send("Network.clearBrowserCache"),
-        session.send("Storage.clearDataForOrigin", { origin, storageTypes: "all" }),
+        ...[...this.#origins].map((origin) =>
+          session.send("Storage.clearDataForOrigin", { origin, storageTypes: "all" }),
+        ),
       ]);
     });
     await Promise.allSettled([...everywhere, ...byPage]);
+  }
+
+  /** A page shows a document from there, which may keep data. */
+  visited(url: string): void {
+    const browserUrl = addressToBrowser(url);
+    if (/^https?:/i.test(browserUrl)) this.#origins.add(new URL(browserUrl).origin);
   }
 
   async serve(scheme: SchemeName, handler: SchemeHandler): Promise<void> {
@@ -102,6 +118,7 @@ export class ChromiumStorage implements Storage {
 export class ChromiumStorages implements Storages {
   readonly mainStorage: ChromiumStorage;
   readonly certificate = makeCertificate();
+  readonly proxyPassword = randomUUID();
   readonly pdfViewer = {
     origin: "chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai",
     resourcesOrigin: "chrome://resources",
@@ -110,11 +127,11 @@ export class ChromiumStorages implements Storages {
   readonly #opened = new Map<string, ChromiumStorage>();
 
   constructor() {
-    this.mainStorage = new ChromiumStorage("main", this.certificate, this.#network);
+    this.mainStorage = this.#make("main");
   }
 
   openStorage(name: string): ChromiumStorage {
-    const storage = this.#opened.get(name) ?? new ChromiumStorage(name, this.certificate, this.#network);
+    const storage = this.#opened.get(name) ?? this.#make(name);
     this.#opened.set(name, storage);
     return storage;
   }
@@ -126,5 +143,9 @@ export class ChromiumStorages implements Storages {
 
   close(): void {
     for (const storage of [this.mainStorage, ...this.#opened.values()]) storage.proxy.close();
+  }
+
+  #make(name: string): ChromiumStorage {
+    return new ChromiumStorage(name, this.certificate, this.proxyPassword, this.#network);
   }
 }

@@ -162,7 +162,7 @@ export class ChromiumView implements View, PagePlace {
     } else if (message.kind === "viewKey") {
       const { type, press } = message;
       if (type === "down" && refused(this.page.keyPressed, press)) return;
-      this.page.passing(this.page.target.ready.then(({ session }) => sendKey(session, type, press, false)));
+      this.page.keys.add(this.page.target.ready.then(({ session }) => sendKey(session, type, press, false)));
     } else if (message.kind === "viewText") {
       const { text, isComposing } = message;
       const end = text.length;

@@ -150,7 +150,11 @@ export const loadScenarios: readonly Scenario[] = [
         reason = event.reason;
       });
       host.deeds.crash(page);
-      await until(() => reason !== "", "the crash");
+      await until(() => {
+        // What is on its way to the page is lost with it, and harms nobody.
+        page.send("news", "too late");
+        return reason !== "";
+      }, "the crash");
       assert.equal(page.isDestroyed, false);
       await page.reload();
       assert.equal(page.url, HOME);

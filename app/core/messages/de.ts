@@ -13,7 +13,7 @@ export const de: Readonly<Partial<Record<MessageKey, string>>> = {
   "menu.forceReload": "Neu laden erzwingen",
   "menu.window": "Fenster",
   "menu.checkForUpdates": "Nach Updates suchen…",
-  "menu.relaunchToUpdate": "Für Update neu starten",
+  "menu.relaunchToUpdate": "Neu starten und aktualisieren",
   "menu.downloadDiagnostics": "Diagnosedaten herunterladen…",
   "tray.open": "Pellowmarsh öffnen",
   "tray.running": "Pellowmarsh läuft im Hintergrund",
@@ -22,27 +22,29 @@ export const de: Readonly<Partial<Record<MessageKey, string>>> = {
   "tray.backgroundDetail":
     "Aufgaben, Zeitpläne und verbundene Kanäle laufen im Hintergrund weiter. Öffnen oder beenden Sie Pellowmarsh über den Infobereich.",
   "closePrompt.title": "Fenster schließen?",
-  "closePrompt.message": "Im Hintergrund bleiben Aufgaben und Webseiten geöffnet.",
-  "closePrompt.active":
-    "Lassen Sie Aufgaben im Hintergrund weiterlaufen, oder beenden Sie, um sie zu stoppen.",
-  "closePrompt.unknown": "Im Hintergrund weiterlaufen lassen. Beenden kann Aufgaben unterbrechen.",
+  "closePrompt.message":
+    "Wenn Pellowmarsh im Hintergrund weiterläuft, bleiben Aufgaben und Webseiten geöffnet.",
+  "closePrompt.active": "Die Aufgaben können im Hintergrund weiterlaufen. Beim Beenden werden sie gestoppt.",
+  "closePrompt.unknown":
+    "Pellowmarsh kann im Hintergrund weiterlaufen. Beim Beenden werden möglicherweise Aufgaben unterbrochen.",
   "closePrompt.background": "Im Hintergrund ausführen",
   "closePrompt.cancel": "Abbrechen",
   "closePrompt.remember": "Auswahl merken",
   "quit.title": "Pellowmarsh beenden?",
   "quit.active": "Beim Beenden werden laufende Aufgaben gestoppt.",
-  "quit.unknown": "Der Aufgabenstatus ist nicht verfügbar. Beenden kann laufende Aufgaben unterbrechen.",
+  "quit.unknown":
+    "Der Status der Aufgaben ist nicht verfügbar. Beim Beenden werden laufende Aufgaben möglicherweise unterbrochen.",
   "quit.pagesDetail":
-    "Beim Beenden werden geöffnete Webseiten geschlossen ({count}). Nicht gespeicherte Änderungen können verloren gehen.",
+    "Beim Beenden werden die geöffneten Webseiten ({count}) geschlossen. Nicht gespeicherte Änderungen können verloren gehen.",
   "quit.keepRunning": "Abbrechen",
   "quit.confirm": "Beenden",
   "launch.alreadyRunningTitle": "Pellowmarsh läuft bereits",
   "launch.alreadyRunningMessage":
     "Auf diesem Computer ist bereits ein Pellowmarsh-Fenster geöffnet. Es wird in den Vordergrund geholt.",
   "boot.profile": "Desktop-Profil wird vorbereitet",
-  "boot.gateway-start": "Lokale Laufzeit wird gestartet",
-  "boot.gateway-health": "Gateway-Zustand wird geprüft",
-  "boot.control": "Steueroberfläche wird geladen",
+  "boot.gateway-start": "Lokale Laufzeitumgebung wird gestartet",
+  "boot.gateway-health": "Zustand des Gateways wird geprüft",
+  "boot.control": "Bedienoberfläche wird geladen",
   "boot.ready": "Bereit",
   "window.onboarding": "Pellowmarsh einrichten",
   "update.errorTitle": "Update-Prüfung fehlgeschlagen",
@@ -57,17 +59,17 @@ export const de: Readonly<Partial<Record<MessageKey, string>>> = {
   "update.installFailed":
     "Das Update-Installationsprogramm konnte nicht geöffnet werden. Bitte versuchen Sie es erneut.",
   "update.signatureInvalid":
-    "Die Signatur des Installationsprogramms stimmt nicht mit Pellowmarsh überein. Laden Sie es erneut aus der offiziellen Veröffentlichung herunter.",
+    "Die Signatur des Installationsprogramms stammt nicht von Pellowmarsh. Laden Sie die offizielle Version erneut herunter.",
   "update.signatureUnavailable":
     "Windows konnte die Signatur des Installationsprogramms nicht prüfen. Versuchen Sie es erneut; es wurde kein Installationsprogramm gestartet.",
   "update.installationAmbiguous":
     "Die aktuelle Installation konnte nicht eindeutig bestimmt werden. Wählen Sie sie über „Installationsprogramm anzeigen“ im Assistenten aus.",
   "update.writersBusy":
-    "Pellowmarsh speichert noch Änderungen. Warten Sie, bis dies abgeschlossen ist, und versuchen Sie die Installation dann erneut.",
+    "Pellowmarsh speichert noch Änderungen. Warten Sie, bis das abgeschlossen ist, und starten Sie die Installation dann erneut.",
   "update.moveToApplications":
     "Bewegen Sie Pellowmarsh in den Ordner „Programme“, um automatische Updates zu aktivieren, und versuchen Sie es erneut.",
   "update.gatewayShutdownTimeout":
-    "Pellowmarsh konnte die lokale Laufzeit nicht stoppen. Versuchen Sie den Neustart für das Update erneut.",
+    "Pellowmarsh konnte die lokale Laufzeitumgebung nicht beenden. Wählen Sie noch einmal „Neu starten und aktualisieren“.",
   "update.accountSaveFailed":
     "Die Kontodaten werden noch gespeichert. Warten Sie einen Moment, und installieren Sie das Update dann erneut.",
   "cleanup.moreItems": "weitere Speicherorte",
@@ -79,11 +81,11 @@ export const de: Readonly<Partial<Record<MessageKey, string>>> = {
   "cleanup.deleteAllConfirm": "Alle Daten löschen",
   "cleanup.deleteAllTitle": "Alle Benutzerdaten von Pellowmarsh löschen?",
   "cleanup.deleteAllMessage":
-    "Pellowmarsh wird zuerst beendet. Das Löschen beginnt erst, wenn die App und die lokale Laufzeit vollständig beendet sind.",
-  "migration.overwriteTitle": "Widersprüchliche Desktop-Daten ersetzen?",
+    "Pellowmarsh wird zuerst beendet. Das Löschen beginnt erst, wenn die App und die lokale Laufzeitumgebung vollständig beendet sind.",
+  "migration.overwriteTitle": "In Konflikt stehende Desktop-Daten ersetzen?",
   "migration.overwriteMessage": "Die ausgewählte Installation ersetzt die aktuellen Desktop-Daten.",
   "migration.overwriteDetail":
-    "Eine vollständige Sicherung mit Zeitstempel bleibt erhalten. Prüfen Sie die Quelle unten, bevor Sie fortfahren.",
+    "Eine vollständige Sicherung mit Zeitstempel bleibt erhalten. Prüfen Sie die unten genannte Quelle, bevor Sie fortfahren.",
   "migration.overwriteNoMerge": "Profildateien und Chat-Datenbanken werden niemals zusammengeführt.",
   "migration.overwriteSourceUntouched": "Das ausgewählte Quellprofil bleibt unverändert.",
   "migration.overwriteNoSync":
@@ -105,25 +107,27 @@ export const de: Readonly<Partial<Record<MessageKey, string>>> = {
   "onboarding.account.authorizing": "Warten auf die Autorisierung im Browser…",
   "onboarding.account.verifying": "Konto wird geprüft…",
   "onboarding.account.signed_in": "Bei Cindervault angemeldet",
-  "onboarding.account.unverified": "Prüfung nicht möglich; neue Kontoaufrufe sind angehalten",
+  "onboarding.account.unverified":
+    "Das Konto kann nicht geprüft werden; neue Anfragen über das Konto sind angehalten",
   "onboarding.account.reauth_required": "Sitzung abgelaufen. Melden Sie sich erneut an.",
   "onboarding.account.storage_unavailable":
     "Der lokale Kontospeicher ist nicht verfügbar. Prüfen Sie die Ordnerrechte und den freien Speicherplatz.",
   "onboarding.account.ACCOUNT_LOCAL_KEY_MISSING":
-    "Der lokale Anmeldeschlüssel fehlt. Setzen Sie die Anmeldung zurück und autorisieren Sie erneut.",
+    "Der lokale Anmeldeschlüssel fehlt. Setzen Sie die Anmeldung zurück, und autorisieren Sie Pellowmarsh erneut.",
   "onboarding.account.ACCOUNT_LOCAL_KEY_INVALID":
-    "Der lokale Anmeldeschlüssel ist beschädigt. Setzen Sie die Anmeldung zurück und autorisieren Sie erneut.",
+    "Der lokale Anmeldeschlüssel ist beschädigt. Setzen Sie die Anmeldung zurück, und autorisieren Sie Pellowmarsh erneut.",
   "onboarding.account.ACCOUNT_LOCAL_DATA_INVALID":
-    "Die lokalen Anmeldedaten sind beschädigt. Setzen Sie die Anmeldung zurück und autorisieren Sie erneut.",
+    "Die lokalen Anmeldedaten sind beschädigt. Setzen Sie die Anmeldung zurück, und autorisieren Sie Pellowmarsh erneut.",
   "onboarding.account.ACCOUNT_RECOVERY_FAILED":
     "Die lokale Anmeldung konnte nicht gesichert oder zurückgesetzt werden. Prüfen Sie die Speicherrechte und den freien Speicherplatz, und versuchen Sie es erneut.",
   "onboarding.step2.cindervaultTitle": "Zeitlich begrenztes Cindervault-Angebot",
   "onboarding.step2.cindervaultCta": "Zeitlich begrenztes Angebot",
-  "onboarding.step2.cindervaultCtaExternalLabel": "Zeitlich begrenztes Angebot (öffnet im externen Browser)",
+  "onboarding.step2.cindervaultCtaExternalLabel":
+    "Zeitlich begrenztes Angebot (wird im externen Browser geöffnet)",
   "onboarding.step2.apiKey": "API-Schlüssel",
   "onboarding.step2.directModel": "Modellname",
   "onboarding.step5.badge": "Optional",
   "onboarding.step5.heading": "Websuche auswählen",
-  "onboarding.step5.searchKey": "Such-API-Schlüssel",
-  "onboarding.step5.finish": "Speichern und öffnen",
+  "onboarding.step5.searchKey": "API-Schlüssel für die Suche",
+  "onboarding.step5.finish": "Speichern und loslegen",
 };

@@ -6,7 +6,7 @@ export const es: Readonly<Partial<Record<MessageKey, string>>> = {
   "account.recoveryMessage": "No se puede recuperar la información local de inicio de sesión.",
   "account.recoveryDetail":
     "Se hará una copia de las credenciales actuales antes de restablecer el inicio de sesión y abrir el navegador para autorizarlo. Se conservarán sus conversaciones, la configuración del modelo y el saldo de su cuenta.",
-  "account.recoveryConfirm": "Hacer copia y autorizar de nuevo",
+  "account.recoveryConfirm": "Hacer una copia y autorizar de nuevo",
   "menu.edit": "Edición",
   "menu.view": "Visualización",
   "menu.reload": "Recargar",
@@ -20,19 +20,22 @@ export const es: Readonly<Partial<Record<MessageKey, string>>> = {
   "tray.quit": "Salir de Pellowmarsh",
   "tray.backgroundTitle": "Pellowmarsh sigue en ejecución",
   "tray.backgroundDetail":
-    "Las tareas, las programaciones y los canales conectados continúan en segundo plano. Abra o cierre Pellowmarsh desde la bandeja del sistema.",
+    "Las tareas, las programaciones y los canales conectados siguen activos en segundo plano. Abra Pellowmarsh o salga de él desde la bandeja del sistema.",
   "closePrompt.title": "¿Cerrar la ventana?",
-  "closePrompt.message": "Siga en segundo plano para mantener abiertas las tareas y las páginas web.",
-  "closePrompt.active": "Deje que las tareas sigan en segundo plano o salga para detenerlas.",
-  "closePrompt.unknown": "Siga en segundo plano. Salir puede interrumpir tareas.",
+  "closePrompt.message": "En segundo plano, las tareas continúan y las páginas web siguen abiertas.",
+  "closePrompt.active":
+    "Deje que las tareas continúen en segundo plano o salga de Pellowmarsh para detenerlas.",
+  "closePrompt.unknown":
+    "Pellowmarsh puede seguir en segundo plano. Si sale, es posible que se interrumpan tareas.",
   "closePrompt.background": "Seguir en segundo plano",
   "closePrompt.cancel": "Cancelar",
   "closePrompt.remember": "Recordar mi elección",
   "quit.title": "¿Salir de Pellowmarsh?",
   "quit.active": "Al salir se detendrán las tareas en curso.",
-  "quit.unknown": "El estado de las tareas no está disponible. Salir puede interrumpir tareas en curso.",
+  "quit.unknown":
+    "El estado de las tareas no está disponible. Si sale, es posible que se interrumpan tareas en curso.",
   "quit.pagesDetail":
-    "Al salir se cerrarán las páginas web abiertas ({count}). Los cambios sin guardar pueden perderse.",
+    "Al salir se cerrarán las páginas web abiertas ({count}). Es posible que se pierdan los cambios sin guardar.",
   "quit.keepRunning": "Cancelar",
   "quit.confirm": "Salir",
   "launch.alreadyRunningTitle": "Pellowmarsh ya está en ejecución",
@@ -59,15 +62,15 @@ export const es: Readonly<Partial<Record<MessageKey, string>>> = {
   "update.signatureUnavailable":
     "Windows no pudo verificar la firma del instalador. Inténtelo de nuevo; no se inició ningún instalador.",
   "update.installationAmbiguous":
-    "No se pudo identificar de forma única la instalación actual. Use «Mostrar instalador» para seleccionarla en el asistente.",
+    "No se pudo identificar con certeza la instalación actual. Use «Mostrar instalador» para seleccionarla en el asistente.",
   "update.writersBusy":
-    "Pellowmarsh aún está guardando cambios. Espere a que termine e intente instalar de nuevo.",
+    "Pellowmarsh aún está guardando cambios. Espere a que termine y vuelva a intentar la instalación.",
   "update.moveToApplications":
     "Mueva Pellowmarsh a la carpeta Aplicaciones para activar las actualizaciones automáticas e inténtelo de nuevo.",
   "update.gatewayShutdownTimeout":
-    "Pellowmarsh no pudo detener el entorno local. Intente reiniciar para actualizar de nuevo.",
+    "Pellowmarsh no pudo detener el entorno local. Vuelva a intentar el reinicio para actualizar.",
   "update.accountSaveFailed":
-    "Los datos de la cuenta aún se están guardando. Espere un momento e intente instalar la actualización de nuevo.",
+    "Los datos de la cuenta aún se están guardando. Espere un momento y vuelva a intentar instalar la actualización.",
   "cleanup.moreItems": "ubicaciones más",
   "cleanup.cancel": "Cancelar",
   "cleanup.deleteProfileConfirm": "Eliminar perfil",
@@ -87,7 +90,7 @@ export const es: Readonly<Partial<Record<MessageKey, string>>> = {
   "migration.overwriteNoSync":
     "El perfil de escritorio y el origen no se sincronizarán tras la transferencia.",
   "migration.overwriteCancel": "Cancelar",
-  "migration.overwriteConfirm": "Hacer copia y reemplazar",
+  "migration.overwriteConfirm": "Hacer una copia y reemplazar",
   "onboarding.title": "Configurar Pellowmarsh",
   "onboarding.language.label": "Idioma",
   "onboarding.aria.searchProvider": "Proveedor de búsqueda",
@@ -102,7 +105,7 @@ export const es: Readonly<Partial<Record<MessageKey, string>>> = {
   "onboarding.account.authorizing": "Esperando la autorización en el navegador…",
   "onboarding.account.verifying": "Verificando la cuenta…",
   "onboarding.account.signed_in": "Sesión iniciada en Cindervault",
-  "onboarding.account.unverified": "No se puede verificar; las nuevas llamadas de la cuenta están en pausa",
+  "onboarding.account.unverified": "No se puede verificar la cuenta; sus nuevas solicitudes están en pausa",
   "onboarding.account.reauth_required": "La sesión ha caducado. Inicie sesión de nuevo.",
   "onboarding.account.storage_unavailable":
     "El almacenamiento local de la cuenta no está disponible. Compruebe los permisos de la carpeta y el espacio en disco.",
@@ -113,7 +116,7 @@ export const es: Readonly<Partial<Record<MessageKey, string>>> = {
   "onboarding.account.ACCOUNT_LOCAL_DATA_INVALID":
     "La información local de inicio de sesión está dañada. Restablezca el inicio de sesión y autorice de nuevo.",
   "onboarding.account.ACCOUNT_RECOVERY_FAILED":
-    "No se pudo hacer copia ni restablecer el inicio de sesión local. Compruebe los permisos de almacenamiento y el espacio en disco e inténtelo de nuevo.",
+    "No se pudo hacer una copia del inicio de sesión local o restablecerlo. Compruebe los permisos de almacenamiento y el espacio en disco e inténtelo de nuevo.",
   "onboarding.step2.cindervaultTitle": "Oferta de Cindervault por tiempo limitado",
   "onboarding.step2.cindervaultCta": "Oferta por tiempo limitado",
   "onboarding.step2.cindervaultCtaExternalLabel":
@@ -123,5 +126,5 @@ export const es: Readonly<Partial<Record<MessageKey, string>>> = {
   "onboarding.step5.badge": "Opcional",
   "onboarding.step5.heading": "Elegir la búsqueda web",
   "onboarding.step5.searchKey": "Clave de API de búsqueda",
-  "onboarding.step5.finish": "Guardar y entrar",
+  "onboarding.step5.finish": "Guardar y empezar",
 };

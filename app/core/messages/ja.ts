@@ -23,8 +23,9 @@ export const ja: Readonly<Partial<Record<MessageKey, string>>> = {
     "タスク、スケジュール、接続中のチャンネルはバックグラウンドで継続します。システムトレイから Pellowmarsh を開くか終了できます。",
   "closePrompt.title": "ウインドウを閉じますか？",
   "closePrompt.message": "バックグラウンドで実行すると、タスクとウェブページを開いたままにできます。",
-  "closePrompt.active": "タスクをバックグラウンドで続けるか、終了して停止します。",
-  "closePrompt.unknown": "バックグラウンドで実行を続けます。終了するとタスクが中断される可能性があります。",
+  "closePrompt.active": "タスクはバックグラウンドで続けられます。終了するとタスクは停止します。",
+  "closePrompt.unknown":
+    "バックグラウンドで実行を続けられます。終了するとタスクが中断される可能性があります。",
   "closePrompt.background": "バックグラウンドで実行",
   "closePrompt.cancel": "キャンセル",
   "closePrompt.remember": "選択を記憶する",
@@ -32,7 +33,7 @@ export const ja: Readonly<Partial<Record<MessageKey, string>>> = {
   "quit.active": "終了すると実行中のタスクが停止します。",
   "quit.unknown": "タスクの状態を取得できません。終了すると実行中のタスクが中断される可能性があります。",
   "quit.pagesDetail":
-    "終了すると、開いているウェブページ（{count}）が閉じます。保存されていない変更は失われる可能性があります。",
+    "終了すると、開いているウェブページ（{count} 件）が閉じられます。保存されていない変更は失われる可能性があります。",
   "quit.keepRunning": "キャンセル",
   "quit.confirm": "終了",
   "launch.alreadyRunningTitle": "Pellowmarsh はすでに実行中です",
@@ -66,18 +67,19 @@ export const ja: Readonly<Partial<Record<MessageKey, string>>> = {
     "Pellowmarsh はローカルランタイムを停止できませんでした。もう一度再起動してアップデートしてください。",
   "update.accountSaveFailed":
     "アカウントデータを保存しています。しばらく待ってから、もう一度アップデートをインストールしてください。",
-  "cleanup.moreItems": "か所の追加の場所",
+  "cleanup.moreItems": "か所",
   "cleanup.cancel": "キャンセル",
   "cleanup.deleteProfileConfirm": "プロファイルを削除",
   "cleanup.deleteProfileTitle": "現在のプロファイルを削除しますか？",
   "cleanup.deleteProfileMessage":
-    "一覧のプライマリプロファイルのデータ、認証情報、ログを完全に削除します。バックアップは保持されます。",
+    "一覧にあるプライマリプロファイルのデータ、認証情報、ログを完全に削除します。バックアップは保持されます。",
   "cleanup.deleteAllConfirm": "すべてのデータを削除",
   "cleanup.deleteAllTitle": "Pellowmarsh のすべてのユーザーデータを削除しますか？",
   "cleanup.deleteAllMessage":
     "最初に Pellowmarsh を終了します。アプリとローカルランタイムが完全に終了してから削除を開始します。",
   "migration.overwriteTitle": "競合するデスクトップデータを置き換えますか？",
-  "migration.overwriteMessage": "選択したインストールが現在のデスクトップデータを置き換えます。",
+  "migration.overwriteMessage":
+    "現在のデスクトップデータは、選択したインストールのデータに置き換えられます。",
   "migration.overwriteDetail":
     "タイムスタンプ付きの完全なバックアップを保持します。続ける前に以下の移行元を確認してください。",
   "migration.overwriteNoMerge": "プロファイルのファイルとチャットデータベースが統合されることはありません。",
@@ -95,11 +97,11 @@ export const ja: Readonly<Partial<Record<MessageKey, string>>> = {
   "onboarding.account.login": "Cindervault にサインイン",
   "onboarding.account.continueAccount": "このアカウントで続行",
   "onboarding.account.recoveryLogin": "サインインをリセットして再認証",
-  "onboarding.account.signed_out": "サインアウトしています",
+  "onboarding.account.signed_out": "サインアウト済み",
   "onboarding.account.authorizing": "ブラウザーでの認証を待っています…",
   "onboarding.account.verifying": "アカウントを確認しています…",
-  "onboarding.account.signed_in": "Cindervault にサインインしています",
-  "onboarding.account.unverified": "確認できません。新しいアカウント呼び出しは一時停止中です",
+  "onboarding.account.signed_in": "Cindervault にサインイン済み",
+  "onboarding.account.unverified": "アカウントを確認できません。アカウントの新しいリクエストは一時停止中です",
   "onboarding.account.reauth_required": "セッションの有効期限が切れました。もう一度サインインしてください。",
   "onboarding.account.storage_unavailable":
     "ローカルのアカウントストレージを利用できません。フォルダーの権限と空き容量を確認してください。",
@@ -111,13 +113,13 @@ export const ja: Readonly<Partial<Record<MessageKey, string>>> = {
     "ローカルのサインイン情報が破損しています。サインインをリセットして再認証してください。",
   "onboarding.account.ACCOUNT_RECOVERY_FAILED":
     "ローカルのサインインをバックアップまたはリセットできませんでした。ストレージの権限と空き容量を確認して、もう一度お試しください。",
-  "onboarding.step2.cindervaultTitle": "Cindervault 期間限定オファー",
-  "onboarding.step2.cindervaultCta": "期間限定オファー",
-  "onboarding.step2.cindervaultCtaExternalLabel": "期間限定オファー（外部ブラウザーで開きます）",
+  "onboarding.step2.cindervaultTitle": "Cindervault 期間限定特典",
+  "onboarding.step2.cindervaultCta": "期間限定特典",
+  "onboarding.step2.cindervaultCtaExternalLabel": "期間限定特典（外部ブラウザーで開きます）",
   "onboarding.step2.apiKey": "API キー",
   "onboarding.step2.directModel": "モデル名",
   "onboarding.step5.badge": "任意",
   "onboarding.step5.heading": "ウェブ検索を選択",
   "onboarding.step5.searchKey": "検索 API キー",
-  "onboarding.step5.finish": "保存して開始",
+  "onboarding.step5.finish": "保存して始める",
 };

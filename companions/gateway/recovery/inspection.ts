@@ -82,7 +82,10 @@ function profileFinding(profile: Profile, config: ConfigTable | null, locations:
   if (!config) return finding("attention", "config_damaged", "recover-config");
   const version = config.config_version;
   if (typeof version === "number" && version > SUPPORTED_CONFIG_VERSION) {
-    return finding("recovery_required", "config_newer", ...MANUAL_ACTIONS);
+    return {
+      ...finding("recovery_required", "config_newer", ...MANUAL_ACTIONS),
+      detail: "A newer version of Pellowmarsh has written config.toml. Open the profile with that version.",
+    };
   }
   if (isFresh(profile)) return finding("ready", "fresh_profile");
   if (locations.isLegacy) return finding("attention", "legacy_workspace_pinned", "choose-workspace");

@@ -92,7 +92,11 @@ export async function settingsView(): Promise<HTMLElement[]> {
     answer.className = "note";
     try {
       settings = await call<Settings>("saveDesktopSettings", changed);
-      for (const input of form.querySelectorAll<HTMLInputElement>("[type=password]")) input.value = "";
+      // The answer says what holds now, which can be more than what was sent. Keys are never in it.
+      const saved = settings as unknown as Record<string, unknown>;
+      for (const input of form.querySelectorAll<HTMLInputElement>("select, input:not([type=checkbox])")) {
+        input.value = String(saved[input.name] ?? "");
+      }
       answer.textContent = "Saved.";
     } catch (error) {
       answer.textContent = messageOf(error);

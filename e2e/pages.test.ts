@@ -1,0 +1,198 @@
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterAll, beforeAll, describe, expect, it } from "vitest";
+import { connectedUi, openView } from "./control-ui.ts";
+import { type DevToolsPage, eventually } from "./devtools-page.ts";
+import { Desk, type RunningApplication } from "./running-application.ts";
+
+/** A stranger's page. Embedded in ours, it tries what it must not do, and tells its parent how that went. */
+const STRANGER = `<!doctype html><title>stranger</title><script>
+  const api = new URLSearchParams(location.search).get("origin") + "/api/companion/tasks";
+  const body = "{}";
+  const attempt = (action) => Promise.resolve().then(action).then(() => "answered", () => "failed");
+  Promise.all([
+    attempt(() => fetch(api, { method: "POST", mode: "no-cors", body })),
+    attempt(() => fetch(api, { method: "POST", body })),
+    navigator.sendBeacon(api, body),
+  ]).then((requests) => top.postMessage({ requests, bridge: typeof pellowmarshDesktop }, "*"));
+</script>`;
+
+/** Another site. Whoever asks for "/never" waits for ever. */
+class OtherSite {
+  readonly asked: string[] = [];
+  readonly #server: Server = createServer((request, response) => {
+    const { url = "" } = request;
+    this.asked.push(url);
+    if (url === "/never") return;
+    response.setHeader("content-type", "text/html");
+    response.end(url.startsWith("/stranger") ? STRANGER : "<!doctype html><title>outside</title>");
+  });
+
+  async open(): Promise<void> {
+    await new Promise<void>((resolve) => this.#server.listen(0, "127.0.0.1", resolve));
+  }
+
+  get origin(): string {
+    return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
+  }
+
+  close(): void {
+    this.#server.close();
+    this.#server.closeAllConnections();
+  }
+}
+
+describe("the main window's page", () => {
+  const site = new OtherSite();
+  let desk: Desk;
+  let application: RunningApplication;
+  let page: DevToolsPage;
+
+  beforeAll(async () => {
+    desk = new Desk();
+    await site.open();
+    application = await desk.launch();
+    page = await connectedUi(application);
+  });
+  afterAll(async () => {
+    site.close();
+    await desk.clear();
+  });
+
+  it("speaks to the gateway as its owner, whatever it says itself", async () => {
+    const body = "x".repeat(300_000);
+    const answer = await page.run(`fetch("/api/companion/echo?a=%2F&b", {
+      method: "PUT",
+      headers: { authorization: "Bearer borrowed", "x-pellowmarsh-token": "borrowed", "x-other": "kept" },
+      body: ${JSON.stringify(body)},
+    }).then((answer) => answer.json())`);
+    expect(answer).toMatchObject({
+      method: "PUT",
+      path: "/api/companion/echo?a=%2F&b",
+      authorization: "owner",
+      headers: { "x-other": "kept" },
+      body: { bytes: body.length },
+    });
+    for (const name of ["x-pellowmarsh-token", "origin", "referer"]) {
+      expect(answer).not.toHaveProperty(["headers", name]);
+    }
+  });
+
+  it("receives every kind of answer whole", async () => {
+    const read = (path: string) =>
+      page.run(`fetch("/api/companion/${path}").then(async (answer) =>
+        [answer.status, answer.redirected, new URL(answer.url).pathname, await answer.text()])`);
+    expect(await read("gzip")).toEqual([
+      200,
+      false,
+      "/api/companion/gzip",
+      "This text came compressed.\n".repeat(100),
+    ]);
+    expect(await read("empty")).toEqual([204, false, "/api/companion/empty", ""]);
+    expect(await read("redirect")).toEqual([
+      200,
+      true,
+      "/api/companion/echo",
+      expect.stringContaining('"authorization":"owner"'),
+    ]);
+    const stream = "chunk 1 of 3\nchunk 2 of 3\nchunk 3 of 3\n";
+    expect(await read("stream?chunks=3&ms=10")).toEqual([200, false, "/api/companion/stream", stream]);
+    // This answer would take hours, and its beginning is there at once.
+    const first =
+      await page.run(`fetch("/api/companion/stream?chunks=1000&ms=10000").then(async ({ body }) => {
+      const reader = body.getReader();
+      const { value } = await reader.read();
+      await reader.cancel();
+      return new TextDecoder().decode(value);
+    })`);
+    expect(first).toBe("chunk 1 of 1000\n");
+  });
+
+  it("lends nothing to a stranger's frame", async () => {
+    desk.companions.setFaults([{ id: "heard", at: "gateway * /api/*", do: "delay", ms: 0 }]);
+    const heard = () =>
+      desk.companions.events().filter(({ event, id }) => event === "fault" && id === "heard");
+    const told = await page.run(`new Promise((resolve) => {
+      addEventListener("message", ({ data }) => resolve(data), { once: true });
+      const frame = document.createElement("iframe");
+      frame.src = "${site.origin}/stranger?origin=" + location.origin;
+      document.body.append(frame);
+    })`);
+    // The first request did arrive, and was answered without asking the gateway.
+    expect(told).toEqual({ requests: ["answered", "failed", true], bridge: "undefined" });
+    await openView(page, "/health");
+    await page.run("document.querySelector('#guard-frame').click()");
+    await page.until("document.querySelector('#guard-result').textContent === \"The frame's request: sent\"");
+    expect(await page.run("fetch('/api/companion/empty').then(({ status }) => status)")).toBe(204);
+    expect(heard().map(({ at }) => at)).toEqual(["gateway GET /api/companion/empty"]);
+  });
+
+  it("runs workers and WebAssembly, but no text as code", async () => {
+    await openView(page, "/health");
+    const result = async (button: string) => {
+      await page.run(`document.querySelector('#guard-result').textContent = "";
+        document.querySelector('#${button}').click()`);
+      await page.until("document.querySelector('#guard-result').textContent");
+      return page.run("document.querySelector('#guard-result').textContent");
+    };
+    expect(await result("guard-worker")).toBe("The worker answered 21.");
+    expect(await result("guard-wasm")).toBe("WebAssembly says 42.");
+    expect(await result("guard-eval")).toMatch(/Content Security Policy/);
+  });
+
+  it("stays where it is when a link leads outside", async () => {
+    await openView(page, "/health");
+    await page.run("window.mark = 1");
+    const click = (href: string, target = "") =>
+      page.run(`{ const link = document.querySelector('#guard-link');
+        link.href = "${href}"; link.target = "${target}"; link.click() }`);
+    await click(`${site.origin}/link`);
+    await click(`${site.origin}/popup`, "_blank");
+    await page.run("location.href = '/api/companion/page'");
+    await page.run("location.href = 'data:text/html,gone'").catch(() => {});
+    await eventually(
+      "both links outside",
+      () => site.asked.includes("/link") && site.asked.includes("/popup"),
+    );
+    const outside = await application.page(/\/link$/);
+    await outside.until("document.title === 'outside'");
+    expect(await outside.run("typeof pellowmarshDesktop")).toBe("undefined");
+    const api = await page.run("location.origin + '/api/companion/empty'");
+    expect(
+      await outside.run(`fetch("${api}", { mode: "no-cors" }).then(() => "answered", () => "failed")`),
+    ).toBe("failed");
+    expect(await page.run("[window.mark, location.pathname]")).toEqual([1, "/health"]);
+  });
+});
+
+it("brings a crashed page back, but does not try for ever", async () => {
+  const desk = new Desk();
+  const site = new OtherSite();
+  const logged = (event: string) => desk.log().filter((record) => record.event === event);
+  try {
+    await site.open();
+    const application = await desk.launch();
+    const page = await connectedUi(application);
+    const crash = () => void page.send("Page.crash").catch(() => {});
+    crash();
+    await eventually("the page's return", () => logged("renderer_recovery_ready").length === 1);
+    await page.until("document.querySelector('#pulse')?.textContent === 'Connected'");
+
+    // From now on its documents never finish loading.
+    await page.send("Page.enable");
+    await page.send("Page.addScriptToEvaluateOnNewDocument", {
+      source: `new Image().src = "${site.origin}/never"`,
+    });
+    for (let attempt = 1; attempt <= 3; attempt++) {
+      crash();
+      await eventually(`reload ${attempt}`, () => site.asked.length === attempt);
+    }
+    crash();
+    await eventually("the end of the attempts", () => logged("renderer_recovery_exhausted").length === 1);
+    expect(logged("renderer_recovery_scheduled").map(({ attempt }) => attempt)).toEqual([1, 1, 2, 3]);
+    expect(await application.end("SIGTERM")).toBe(0);
+  } finally {
+    site.close();
+    await desk.clear();
+  }
+});
