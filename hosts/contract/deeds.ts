@@ -17,7 +17,7 @@ export interface Deeds {
   openWindow(page: Page, url: string): Promise<void>;
   /** The page asks the user before it is left. */
   wantToStay(page: Page): Promise<void>;
-  /** The user presses a key; answers whether the page saw it. */
+  /** The user presses a key together with Control; answers whether the page saw it. */
   press(page: Page, key: string): Promise<boolean>;
   /** The page asks its own origin. */
   post(page: Page, path: string, body: string): Promise<{ readonly status: number; readonly text: string }>;

@@ -57,8 +57,8 @@ export const scriptDeeds: Deeds = {
     if (isAttachedHere) page.devTools.attach("1.3");
     const code = `Key${key.toUpperCase()}`;
     const windowsVirtualKeyCode = key.toUpperCase().charCodeAt(0);
-    const common = { key, code, windowsVirtualKeyCode };
-    await page.devTools.send("Input.dispatchKeyEvent", { type: "keyDown", text: key, ...common });
+    const common = { key, code, windowsVirtualKeyCode, modifiers: 2 };
+    await page.devTools.send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...common });
     await page.devTools.send("Input.dispatchKeyEvent", { type: "keyUp", ...common });
     if (isAttachedHere) page.devTools.detach();
     const keys = await run(page, "window.keys");

@@ -9,16 +9,15 @@ const EDITING_KEYS = [
 ];
 
 /**
- * Holds back every key until the main process has decided. A key that nobody refuses comes a second time, and then
- * reaches the page. What an input method composes passes at once.
+ * Holds back every key that could be a command of the application (with Control, Alt or Command, and the function keys)
+ * until the main process has decided. A key that nobody refuses comes a second time, and then reaches the page. Plain
+ * typing passes at once: a copy could fall behind what an input method writes.
  */
 export function holdKeys(line: HostLine, belongsToView: (target: EventTarget | null) => boolean): void {
   addEventListener(
     "keydown",
     (event) => {
-      if (!event.isTrusted || event.isComposing || belongsToView(event.target)) return;
-      // Part of a letter, or a letter that no key stands for: a copy would lose it.
-      if (["Process", "Dead", "Unidentified"].includes(event.key) || event.keyCode === 0) return;
+      if (!event.isTrusted || !isCommand(event) || belongsToView(event.target)) return;
       if (isResent(event)) return keepFromBrowser(event);
       event.preventDefault();
       event.stopImmediatePropagation();
@@ -28,10 +27,14 @@ export function holdKeys(line: HostLine, belongsToView: (target: EventTarget | n
   );
 }
 
+function isCommand(event: KeyboardEvent): boolean {
+  if (["Control", "Alt", "Meta", "Shift", "AltGraph"].includes(event.key)) return false;
+  const { control, alt, meta } = describeKey(event);
+  return control || alt || meta || /^F\d+$/.test(event.key);
+}
+
 /** What a page leaves of these keys would reload it, open a tab or zoom: that is for the application alone. */
 function keepFromBrowser(event: KeyboardEvent): void {
-  const isFunctionKey = /^F\d+$/.test(event.key);
-  if (!isFunctionKey && !event.ctrlKey && !event.altKey && !event.metaKey) return;
   const own = isEditable(event.target) ? EDITING_KEYS : READING_KEYS;
   if (!event.altKey && own.includes(event.key)) return;
   // Added only now, it comes after every listener that the page has on its window.

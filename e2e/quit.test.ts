@@ -1,0 +1,105 @@
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { freePort } from "../companions/gateway/testing.ts";
+import { connectedUi } from "./control-ui.ts";
+import { type DevToolsPage, eventually } from "./devtools-page.ts";
+import { Desk, isAlive, type RunningApplication } from "./running-application.ts";
+
+let desk: Desk;
+beforeEach(() => {
+  desk = new Desk();
+});
+afterEach(async (context) => {
+  if (context.task.result?.state === "fail") {
+    console.log("FAILED", desk.log().slice(-60).map((r) => JSON.stringify(r)).join("\n"));
+  }
+  await desk.clear();
+});
+
+/** On a port of its own: after a lost one, every quit would ask. */
+async function launch(): Promise<RunningApplication> {
+  return desk.launch({ environment: { PELLOWMARSH_DESKTOP_GATEWAY_PORT: String(await freePort()) } });
+}
+
+const quit = (page: DevToolsPage) => page.run("void pellowmarshDesktop.quitApp()");
+
+const KEYS = { Tab: 9, Enter: 13, Escape: 27 };
+
+async function press(page: DevToolsPage, key: keyof typeof KEYS): Promise<void> {
+  const event = { key, code: key, windowsVirtualKeyCode: KEYS[key] };
+  await page.send("Input.dispatchKeyEvent", { ...event, type: "keyDown", text: key === "Enter" ? "\r" : "" });
+  // The window may have closed at once.
+  await page.send("Input.dispatchKeyEvent", { ...event, type: "keyUp" }).catch(() => {});
+}
+
+async function question(application: RunningApplication): Promise<DevToolsPage> {
+  const dialog = await application.page(/^data:text\/html/);
+  await new Promise((r) => setTimeout(r, 2000));
+  console.log((await (await fetch(`http://127.0.0.1:${application.port}/json/list`)).text()).replace(/base64.*|%[0-9A-F]{2}/g,""));
+  console.log(await dialog.run("document.body.innerText + document.activeElement?.outerHTML + document.hasFocus()"));
+  await dialog.until("document.activeElement?.value === 'cancel'");
+  return dialog;
+}
+
+const ownershipRecords = () =>
+  readdirSync(join(desk.userData, "gateway-ownership"), { recursive: true }).filter((name) =>
+    String(name).endsWith("desktop-gateway.json"),
+  );
+
+it("asks before it ends a running task, and then ends all of it", async () => {
+  const application = await launch();
+  await application.ready();
+  const page = await connectedUi(application);
+  const startTask = (keep: boolean) =>
+    page.run<{ pid: number }>(`fetch("/api/companion/tasks", {
+      method: "POST",
+      body: JSON.stringify({ seconds: 600, keep: ${keep} }),
+    }).then((answer) => answer.json())`);
+  const tasks = [await startTask(false), await startTask(true)];
+  const connection = "pellowmarshDesktop.getGatewayConnection()";
+  const before = await page.run(connection);
+
+  await quit(page);
+  const first = await question(application);
+  expect(await first.run("document.body.innerText")).toContain("Quitting will stop running tasks.");
+  await press(first, "Escape");
+  await eventually("the quit's end", () => desk.log().some(({ event }) => event === "quit_cancelled_by_user"));
+  expect(await page.run(connection)).toEqual(before);
+  expect(tasks.map(({ pid }) => isAlive(pid))).toEqual([true, true]);
+  tasks.push(await startTask(true));
+
+  await quit(page);
+  const second = await question(application);
+  await press(second, "Tab");
+  expect(await second.run("document.activeElement.innerText")).toBe("Quit");
+  await press(second, "Enter");
+  expect(await application.end()).toBe(0);
+  await eventually("no process left", () => desk.processes().length === 0);
+  expect(tasks.map(({ pid }) => isAlive(pid))).toEqual([false, false, false]);
+  expect(ownershipRecords()).toEqual([]);
+  console.log(application.output);
+});
+
+it("is gone in time with a gateway that neither gets ready nor stops", async () => {
+  desk.companions.setFaults([
+    { id: "never", at: "gateway ready", do: "hang" },
+    { id: "stubborn", at: "gateway stop", do: "hang" },
+  ]);
+  const application = await launch();
+  const page = await application.controlUi();
+  await desk.companions.until(({ id }) => id === "never", 30_000);
+  await page.until("document.querySelector('#gateway-state')?.textContent === 'The gateway is starting.'");
+  const begin = performance.now();
+  await quit(page);
+  expect(await application.end()).toBe(0);
+  console.log(performance.now() - begin);
+  await eventually("no process left", () => desk.processes().length === 0);
+
+  desk.companions.setFaults([]);
+  const next = await launch();
+  await next.ready();
+  await connectedUi(next);
+  expect(await next.end("SIGTERM")).toBe(0);
+  console.log(desk.log().map((r) => JSON.stringify(r)).join("\n"));
+});
