@@ -14,3 +14,9 @@ export async function openView(page: DevToolsPage, path: string): Promise<void> 
     document.querySelector('nav a[href="${path}"]').click()`);
   await page.until("document.querySelector('#view').childElementCount");
 }
+
+export async function pressButton(page: DevToolsPage, label: string): Promise<void> {
+  const button = `[...document.querySelectorAll("button")].find((one) => one.textContent === "${label}")`;
+  await page.until(button);
+  await page.run(`${button}.click()`);
+}

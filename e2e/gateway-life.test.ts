@@ -3,9 +3,8 @@ import { once } from "node:events";
 import { createServer } from "node:http";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import type { CompanionEvent } from "../companions/common/control.ts";
 import { freePort } from "../companions/gateway/testing.ts";
-import { connectedUi } from "./control-ui.ts";
+import { connectedUi, pressButton } from "./control-ui.ts";
 import { type DevToolsPage, eventually } from "./devtools-page.ts";
 import { Desk, isAlive } from "./running-application.ts";
 
@@ -13,21 +12,9 @@ let desk: Desk;
 beforeEach(() => {
   desk = new Desk();
 });
-afterEach(async (context) => {
-  if (context.task.result?.state === "fail") {
-    console.log("FAILED", desk.log().slice(-60).map((r) => JSON.stringify(r)).join("\n"));
-  }
-  await desk.clear();
-});
+afterEach((context) => desk.clear(context));
 
 const logged = (name: string) => desk.log().filter(({ event }) => event === name);
-
-/** The gateway that the page is connected to, when it is not one of those. */
-async function nextGateway(...known: readonly CompanionEvent[]): Promise<CompanionEvent> {
-  const isNew = ({ pid }: CompanionEvent) => known.every((other) => other.pid !== pid);
-  const opened = await desk.companions.until((event) => event.event === "channel-open" && isNew(event), 30_000);
-  return desk.companions.until(({ event, pid }) => event === "started" && pid === opened.pid);
-}
 
 const bootPhase = (page: DevToolsPage) =>
   page.run("pellowmarshDesktop.getBootState().then(({ status }) => status.phaseId)");
@@ -36,9 +23,9 @@ it("outlives the crash of its gateway, and its own", async () => {
   const application = await desk.launch();
   await application.ready();
   const page = await connectedUi(application);
-  const first = await nextGateway();
+  const first = await desk.nextGateway();
   process.kill(first.pid, "SIGKILL");
-  const second = await nextGateway(first);
+  const second = await desk.nextGateway(first);
   await page.until("document.querySelector('#pulse').textContent === 'Connected'");
   await eventually("the ready phase", async () => (await bootPhase(page)) === "ready");
   expect(logged("gateway_unexpected_exit_restart_attempt")).toHaveLength(1);
@@ -50,7 +37,7 @@ it("outlives the crash of its gateway, and its own", async () => {
   const next = await desk.launch();
   await next.ready();
   await connectedUi(next);
-  await nextGateway(first, second);
+  await desk.nextGateway(first, second);
   expect(logged("gateway_orphan_shutdown_complete")).toMatchObject([{ pid: second.pid, released: true }]);
   expect(isAlive(second.pid)).toBe(false);
 });
@@ -72,7 +59,7 @@ it("leaves a port to whoever took it first", async () => {
     stranger.on("error", () => {}).listen(port, "127.0.0.1");
     await application.ready();
     await connectedUi(application);
-    expect((await nextGateway()).port).not.toBe(port);
+    expect((await desk.nextGateway()).port).not.toBe(port);
     expect(heard).toEqual([]);
   } finally {
     stranger.close();
@@ -85,30 +72,34 @@ it("says who holds the profile, and goes on when it is free", async () => {
   await before.ready();
   await before.end("SIGTERM");
   const home = join(desk.userData, "pellowmarsh");
-  const runtime = join(process.cwd(), "build/resources/runtime/gateway/pellowmarsh-gateway/pellowmarsh-gateway");
+  const runtime = join(
+    process.cwd(),
+    "build/resources/runtime/gateway/pellowmarsh-gateway/pellowmarsh-gateway",
+  );
   const port = String(await freePort());
   const other = spawn(
     runtime,
     ["gateway", "run", "--port", port, "--listen", "127.0.0.1", "--config", join(home, "config.toml")],
-    { stdio: "ignore", env: { ...process.env, PELLOWMARSH_STATE_DIR: home, PATH: `${process.env.PATH}:${desk.folder}` } },
+    {
+      stdio: "ignore",
+      env: { ...process.env, PELLOWMARSH_STATE_DIR: home, PATH: `${process.env.PATH}:${desk.folder}` },
+    },
   );
   await eventually("the other gateway", () => desk.gatewayPid() === other.pid);
   const application = await desk.launch();
   const page = await application.controlUi();
   const problem = "document.querySelector('[role=alert] p')?.textContent";
-  const press = (label: string) =>
-    page.run(`[...document.querySelectorAll("button")].find((one) => one.textContent === "${label}").click()`);
   await page.until(`${problem}?.includes("Quit every Pellowmarsh app or terminal using it")`);
   const failures = logged("desktop_open_failed").length;
 
-  await press("Restart the gateway");
+  await pressButton(page, "Restart the gateway");
   await eventually("the second refusal", () => logged("desktop_open_failed").length > failures);
   await page.until(`${problem}?.includes("Another Pellowmarsh runtime is still using this profile")`);
   expect(isAlive(Number(other.pid))).toBe(true);
 
   other.kill();
   await once(other, "exit");
-  await press("Resume");
+  await pressButton(page, "Resume");
   await connectedUi(application);
   expect(await application.end("SIGTERM")).toBe(0);
 });

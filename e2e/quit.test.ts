@@ -10,12 +10,7 @@ let desk: Desk;
 beforeEach(() => {
   desk = new Desk();
 });
-afterEach(async (context) => {
-  if (context.task.result?.state === "fail") {
-    console.log("FAILED", desk.log().slice(-60).map((r) => JSON.stringify(r)).join("\n"));
-  }
-  await desk.clear();
-});
+afterEach((context) => desk.clear(context));
 
 /** On a port of its own: after a lost one, every quit would ask. */
 async function launch(): Promise<RunningApplication> {
@@ -27,17 +22,15 @@ const quit = (page: DevToolsPage) => page.run("void pellowmarshDesktop.quitApp()
 const KEYS = { Tab: 9, Enter: 13, Escape: 27 };
 
 async function press(page: DevToolsPage, key: keyof typeof KEYS): Promise<void> {
-  const event = { key, code: key, windowsVirtualKeyCode: KEYS[key] };
-  await page.send("Input.dispatchKeyEvent", { ...event, type: "keyDown", text: key === "Enter" ? "\r" : "" });
-  // The window may have closed at once.
-  await page.send("Input.dispatchKeyEvent", { ...event, type: "keyUp" }).catch(() => {});
+  const event = { key, code: key, windowsVirtualKeyCode: KEYS[key], text: key === "Enter" ? "\r" : "" };
+  for (const type of ["keyDown", "keyUp"]) {
+    // The window may close before it has answered.
+    await page.send("Input.dispatchKeyEvent", { ...event, type }).catch(() => {});
+  }
 }
 
 async function question(application: RunningApplication): Promise<DevToolsPage> {
-  const dialog = await application.page(/^data:text\/html/);
-  await new Promise((r) => setTimeout(r, 2000));
-  console.log((await (await fetch(`http://127.0.0.1:${application.port}/json/list`)).text()).replace(/base64.*|%[0-9A-F]{2}/g,""));
-  console.log(await dialog.run("document.body.innerText + document.activeElement?.outerHTML + document.hasFocus()"));
+  const dialog = await application.page(/^data:text\/html;charset=utf-8/);
   await dialog.until("document.activeElement?.value === 'cancel'");
   return dialog;
 }
@@ -64,7 +57,9 @@ it("asks before it ends a running task, and then ends all of it", async () => {
   const first = await question(application);
   expect(await first.run("document.body.innerText")).toContain("Quitting will stop running tasks.");
   await press(first, "Escape");
-  await eventually("the quit's end", () => desk.log().some(({ event }) => event === "quit_cancelled_by_user"));
+  await eventually("the quit's end", () =>
+    desk.log().some(({ event }) => event === "quit_cancelled_by_user"),
+  );
   expect(await page.run(connection)).toEqual(before);
   expect(tasks.map(({ pid }) => isAlive(pid))).toEqual([true, true]);
   tasks.push(await startTask(true));
@@ -78,7 +73,6 @@ it("asks before it ends a running task, and then ends all of it", async () => {
   await eventually("no process left", () => desk.processes().length === 0);
   expect(tasks.map(({ pid }) => isAlive(pid))).toEqual([false, false, false]);
   expect(ownershipRecords()).toEqual([]);
-  console.log(application.output);
 });
 
 it("is gone in time with a gateway that neither gets ready nor stops", async () => {
@@ -93,7 +87,8 @@ it("is gone in time with a gateway that neither gets ready nor stops", async () 
   const begin = performance.now();
   await quit(page);
   expect(await application.end()).toBe(0);
-  console.log(performance.now() - begin);
+  // Ten seconds for the gateway's own end, five for ours; and some for a busy machine.
+  expect(performance.now() - begin).toBeLessThan(20_000);
   await eventually("no process left", () => desk.processes().length === 0);
 
   desk.companions.setFaults([]);
@@ -101,5 +96,4 @@ it("is gone in time with a gateway that neither gets ready nor stops", async () 
   await next.ready();
   await connectedUi(next);
   expect(await next.end("SIGTERM")).toBe(0);
-  console.log(desk.log().map((r) => JSON.stringify(r)).join("\n"));
 });

@@ -2,7 +2,8 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { ControlDirectory } from "../companions/common/control.ts";
+import type { TestContext } from "vitest";
+import { type CompanionEvent, ControlDirectory } from "../companions/common/control.ts";
 import { freePort } from "../companions/gateway/testing.ts";
 import { DevToolsPage, eventually } from "./devtools-page.ts";
 
@@ -56,8 +57,8 @@ export class Desk {
     const path = join(this.userData, "logs", "desktop.log");
     if (!existsSync(path)) return [];
     return readFileSync(path, "utf8")
-      .trimEnd()
       .split("\n")
+      .slice(0, -1)
       .map((line) => JSON.parse(line));
   }
 
@@ -87,12 +88,31 @@ export class Desk {
     });
   }
 
-  /** Ends whatever a failed test has left. */
-  async clear(): Promise<void> {
+  /** How a gateway started, other than those, that a page has connected to meanwhile. */
+  async nextGateway(...others: readonly CompanionEvent[]): Promise<CompanionEvent> {
+    const isNew = ({ event, pid }: CompanionEvent) =>
+      event === "channel-open" && others.every((other) => other.pid !== pid);
+    const opened = await this.companions.until(isNew, 30_000);
+    return this.companions.until(({ event, pid }) => event === "started" && pid === opened.pid);
+  }
+
+  /** Ends whatever a failed test has left, and shows what the application logged last. */
+  async clear(context?: TestContext): Promise<void> {
+    if (context?.task.result?.state === "fail") {
+      console.error(
+        this.log()
+          .slice(-60)
+          .map((record) => JSON.stringify(record))
+          .join("\n"),
+      );
+    }
+    // A process that is just being made escapes one look.
+    let quietLooks = 0;
     await eventually("an end", () => {
       const left = this.processes();
       for (const { pid } of left) kill(pid);
-      return left.length === 0 && this.#launched.every(({ hasEnded }) => hasEnded);
+      quietLooks = left.length > 0 ? 0 : quietLooks + 1;
+      return quietLooks > 1 && this.#launched.every(({ hasEnded }) => hasEnded);
     });
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
   }
@@ -111,10 +131,10 @@ function kill(pid: number): void {
   }
 }
 
+/** A process that has ended has no command any more, even while nobody has taken note of its end. */
 export function isAlive(pid: number): boolean {
   try {
-    process.kill(pid, 0);
-    return true;
+    return readFileSync(`/proc/${pid}/cmdline`).length > 0;
   } catch {
     return false;
   }

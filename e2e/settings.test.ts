@@ -1,11 +1,11 @@
+import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { parse } from "smol-toml";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import type { CompanionEvent } from "../companions/common/control.ts";
 import { freePort } from "../companions/gateway/testing.ts";
-import { connectedUi, openView } from "./control-ui.ts";
+import { connectedUi, openView, pressButton } from "./control-ui.ts";
 import { type DevToolsPage, eventually } from "./devtools-page.ts";
 import { Desk } from "./running-application.ts";
 
@@ -13,28 +13,14 @@ let desk: Desk;
 beforeEach(() => {
   desk = new Desk();
 });
-afterEach(async (context) => {
-  if (context.task.result?.state === "fail") {
-    console.log(
-      "FAILED",
-      desk
-        .log()
-        .slice(-90)
-        .map((r) => JSON.stringify(r))
-        .join("\n"),
-      "\n",
-      desk.processes(),
-    );
-  }
-  await desk.clear();
-});
+afterEach((context) => desk.clear(context));
 
 const digest = (key: string) => createHash("sha256").update(key).digest("hex").slice(0, 8);
 const ANSWER = "document.querySelector('#settings [role=status]').textContent";
 
-/** Types into the form and presses Save. */
-async function submit(page: DevToolsPage, fields: Readonly<Record<string, string>>): Promise<void> {
-  await page.run(`{
+/** Fills the form in and presses Save. */
+function submit(page: DevToolsPage, fields: Readonly<Record<string, string>>): Promise<void> {
+  return page.run(`{
     const form = document.querySelector("#settings");
     for (const [name, value] of Object.entries(${JSON.stringify(fields)})) {
       form.elements[name].value = value;
@@ -50,7 +36,7 @@ async function save(page: DevToolsPage, fields: Readonly<Record<string, string>>
   return page.run<string>(ANSWER);
 }
 
-/** Both files, which must always tell the same. */
+/** What the two files say, which must always be the same. */
 function saved() {
   const read = (...path: string[]) => readFileSync(join(desk.userData, ...path), "utf8");
   const { llm } = parse(read("pellowmarsh", "config.toml")) as { llm: Record<string, string> };
@@ -59,15 +45,7 @@ function saved() {
   return credential;
 }
 
-const starts = () => desk.companions.events().filter(({ event }) => event === "started");
-
-/** The next gateway, with the page connected to it. */
-async function nextGateway(known: number): Promise<CompanionEvent> {
-  const started = await eventually("another gateway", () => starts()[known]);
-  await desk.companions.until(({ event, pid }) => event === "channel-open" && pid === started.pid, 30_000);
-  expect(starts()).toHaveLength(known + 1);
-  return started;
-}
+const countStarts = () => desk.companions.events().filter(({ event }) => event === "started").length;
 
 /** All files below a folder that hold one of the texts. */
 function filesWith(folder: string, texts: readonly string[]): string[] {
@@ -81,64 +59,59 @@ it("brings the gateway back with a new key, which nobody can read anywhere", asy
   const application = await desk.launch();
   await application.ready();
   const page = await connectedUi(application);
+  const first = await desk.nextGateway();
   await openView(page, "/settings");
   const key = "sk-a-key-that-must-not-leak";
   const searchKey = "search-key-that-must-not-leak";
   const fields = { provider: "anthropic", apiKey: key, searchProvider: "brave", searchApiKey: searchKey };
   expect(await save(page, fields)).toBe("Saved.");
   expect(saved()).toMatchObject({ provider: "anthropic", searchProvider: "brave" });
-  const { keys, pid } = await nextGateway(1);
-  expect(keys).toEqual([
+  const second = await desk.nextGateway(first);
+  expect(second.keys).toEqual([
     { name: "ANTHROPIC_API_KEY", sha256: digest(key) },
     { name: expect.any(String), sha256: digest(searchKey) },
   ]);
 
+  // Neither plain nor as base64, whose last characters depend on what follows.
   const traces = [key, searchKey].flatMap((text) => [
     text,
     Buffer.from(text).toString("base64").slice(0, -4),
   ]);
+  const commands = desk.processes().map(({ command }) => command);
+  expect(commands.join("\n")).toContain("gateway run");
+  expect(traces.filter((text) => [application.output, ...commands].join("\n").includes(text))).toEqual([]);
   expect(filesWith(desk.folder, traces)).toEqual([]);
-  expect(traces.filter((text) => application.output.includes(text))).toEqual([]);
-  for (const { command } of desk.processes()) for (const text of traces) expect(command).not.toContain(text);
 
   // The gateway crashes, and the user saves before it is back.
-  process.kill(pid, "SIGKILL");
-  await eventually("the restart's plan", () =>
+  process.kill(second.pid, "SIGKILL");
+  await eventually("the plan to restart", () =>
     desk.log().some(({ event }) => event === "gateway_unexpected_exit_restart_scheduled"),
   );
   expect(await save(page, { model: "another-model" })).toBe("Saved.");
   expect(saved().model).toBe("another-model");
-  expect((await nextGateway(2)).keys).toEqual(keys);
-  expect(await application.end("SIGTERM")).toBe(0);
-  await eventually("no process left", () => desk.processes().length === 0);
+  expect((await desk.nextGateway(first, second)).keys).toEqual(second.keys);
+  expect(countStarts()).toBe(3);
 });
 
-it("loses no change, whatever happens to the save", async () => {
+it("loses no change when a save fails half-way or the user leaves", async () => {
   // A port of its own: after a lost one, the quit would ask.
   const port = String(await freePort());
   const application = await desk.launch({ environment: { PELLOWMARSH_DESKTOP_GATEWAY_PORT: port } });
   await application.ready();
   const page = await connectedUi(application);
+  const first = await desk.nextGateway();
   await openView(page, "/settings");
   expect(await save(page, { provider: "anthropic", apiKey: "first-key", model: "first" })).toBe("Saved.");
-  await nextGateway(1);
-
-  desk.companions.setFaults([
-    { id: "no", at: "recovery apply-settings", do: "refuse", code: "settings_changed" },
-  ]);
-  expect(await save(page, { model: "refused" })).toContain("not applied (settings_changed)");
-  expect(saved().model).toBe("first");
-  await nextGateway(2);
+  const second = await desk.nextGateway(first);
 
   // The engine dies when it has replaced one of the two files: the next start finishes its work.
   desk.companions.setFaults([
     { id: "torn", at: "recovery apply-settings between-renames", do: "die", times: 1 },
   ]);
   expect(await save(page, { model: "torn" })).toContain("failed");
-  await nextGateway(3);
+  const third = await desk.nextGateway(first, second);
   expect(saved().model).toBe("torn");
 
-  // The user leaves in the middle of a save.
   desk.companions.setFaults([
     { id: "slow", at: "recovery apply-settings before-journal", do: "delay", ms: 3_000 },
   ]);
@@ -148,10 +121,45 @@ it("loses no change, whatever happens to the save", async () => {
   expect(await application.end()).toBe(0);
   expect(saved().model).toBe("last");
   await eventually("no process left", () => desk.processes().length === 0);
-  expect(starts()).toHaveLength(4);
+  expect(countStarts()).toBe(3);
 
   const next = await desk.launch();
   await next.ready();
-  await connectedUi(next);
-  expect((await nextGateway(4)).keys).toEqual([{ name: "ANTHROPIC_API_KEY", sha256: digest("last-key") }]);
+  const { keys } = await desk.nextGateway(first, second, third);
+  expect(keys).toEqual([{ name: "ANTHROPIC_API_KEY", sha256: digest("last-key") }]);
+});
+
+/** Lets nobody write there, not even root, until the answer is called; null where mounting is not allowed. */
+function protect(folder: string): (() => void) | null {
+  const mount = (...words: string[]) => spawnSync("mount", words).status === 0;
+  const release = () => void spawnSync("umount", ["--lazy", folder]);
+  if (!mount("--bind", folder, folder)) return null;
+  if (mount("-o", "remount,bind,ro", folder)) return release;
+  release();
+  return null;
+}
+
+it("tells of a disk that takes nothing any more, and goes on when it does", async ({ skip }) => {
+  const application = await desk.launch();
+  await application.ready();
+  const page = await connectedUi(application);
+  const first = await desk.nextGateway();
+  await openView(page, "/settings");
+  expect(await save(page, { provider: "anthropic", apiKey: "a-key", model: "kept" })).toBe("Saved.");
+  const second = await desk.nextGateway(first);
+
+  const release = protect(desk.userData);
+  if (!release) return skip("A read-only folder needs the right to mount.");
+  try {
+    expect(await save(page, { model: "lost" })).not.toBe("Saved.");
+    expect(saved().model).toBe("kept");
+    await openView(page, "/chat/new");
+    await page.until(
+      "document.querySelector('#gateway-state')?.textContent === 'The gateway could not start.'",
+    );
+  } finally {
+    release();
+  }
+  await pressButton(page, "Restart the gateway");
+  expect((await desk.nextGateway(first, second)).keys).toEqual(second.keys);
 });

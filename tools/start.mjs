@@ -15,6 +15,12 @@ const data = join(root, ".data");
 const userData = join(data, "user");
 const companions = join(data, "companions");
 
+if (isElectron && words.includes("--headless")) {
+  console.error(
+    "Electron always wants a display. Without one, start it inside a virtual one such as xvfb-run.",
+  );
+  process.exit(1);
+}
 ensurePackages();
 const { buildAll } = await import("./build.mjs");
 await buildAll({ electron: isElectron });
@@ -25,10 +31,15 @@ const own = words.filter((word) => word !== "--electron");
 if (!own.some((word) => word.startsWith("--user-data="))) own.unshift(`--user-data=${userData}`);
 own.unshift(`--resources=${join(root, "build", "resources")}`, `--app-version=${manifest.version}`);
 
-const program = isElectron
-  ? [join(root, "node_modules", "electron", "cli.js"), join(root, "build", "electron")]
-  : ["--enable-source-maps", join(root, "build", "chromium", "main.js")];
-const child = spawn(process.execPath, [...program, ...own], {
+const [program, ...first] = isElectron
+  ? [
+      // The package's name stands for its program, which is fetched now when it is missing.
+      (await import("electron")).default,
+      ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+      join(root, "build", "electron"),
+    ]
+  : [process.execPath, "--enable-source-maps", join(root, "build", "chromium", "main.js")];
+const child = spawn(program, [...first, ...own], {
   stdio: "inherit",
   env: {
     PELLOWMARSH_COMPANIONS: companions,
@@ -38,7 +49,7 @@ const child = spawn(process.execPath, [...program, ...own], {
 });
 // A terminal sends Ctrl-C to the application too; this process only waits for it.
 process.on("SIGINT", () => {});
-for (const signal of ["SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal));
+for (const signal of ["SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill());
 child.on("error", (error) => {
   console.error(error.message);
   process.exitCode = 1;

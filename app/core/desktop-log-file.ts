@@ -1,4 +1,15 @@
-import { appendFileSync, existsSync, mkdirSync, renameSync, rmSync, statSync } from "node:fs";
+import {
+  closeSync,
+  existsSync,
+  fstatSync,
+  ftruncateSync,
+  mkdirSync,
+  openSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname } from "node:path";
 
 export const DESKTOP_LOG_MAX_BYTES = 5_242_880;
@@ -53,7 +64,23 @@ export function appendDesktopLogRecord(
       // Another process may hold the log; the next record tries again.
     }
   }
-  appendFileSync(logPath, line);
+  appendWhole(logPath, line);
+}
+
+/** A full disk takes only a part of the line. It must not stay, or the next record would be joined to it and lost too. */
+function appendWhole(path: string, line: string): void {
+  const file = openSync(path, "a");
+  try {
+    const { size } = fstatSync(file);
+    try {
+      writeFileSync(file, line);
+    } catch (error) {
+      ftruncateSync(file, size);
+      throw error;
+    }
+  } finally {
+    closeSync(file);
+  }
 }
 
 /** Moves the log out of the way before any backup is touched, so a log that cannot be moved costs no backup. */

@@ -104,7 +104,7 @@ export class SettingsTransaction {
       throw new Error("A gateway is still serving this profile; stop it and retry the settings save.");
     }
     let mustComeBack = isRunning();
-    if (mustComeBack) await gateway.stopOwnedGatewayAndWait();
+    if (mustComeBack) await this.#stopGateway();
     let isSafe = false;
     try {
       if (!this.#isActive(profile)) {
@@ -123,6 +123,17 @@ export class SettingsTransaction {
       return result;
     } finally {
       if (mustComeBack && this.#isActive(profile)) await this.#bringGatewayBack(profile, isSafe);
+    }
+  }
+
+  /** A gateway that has ended comes back, also when what it had started could not be cleared away. */
+  async #stopGateway(): Promise<void> {
+    const { gateway } = this.#deps;
+    try {
+      await gateway.stopOwnedGatewayAndWait();
+    } catch (error) {
+      if (!gateway.hasLiveGatewayProcess()) this.reopenDesktopApp();
+      throw error;
     }
   }
 

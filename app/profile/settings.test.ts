@@ -345,6 +345,18 @@ describe.concurrent("settings, with the real recovery engine", { timeout: 60_000
     expect(gateway.calls).toEqual(["open"]);
   });
 
+  it("brings back a gateway that has stopped, but whose end could not be confirmed", async ({ settings }) => {
+    await settings.configure();
+    const { gateway, save } = settings;
+    gateway.run();
+    gateway.whileStopping = () => {
+      gateway.hasCrashed = true;
+      throw new Error("The gateway did not stop.");
+    };
+    await expect(save.saveDesktopSettings({ apiKey: "new" })).rejects.toThrow("did not stop");
+    expect(gateway.calls).toEqual(["stop", "open"]);
+  });
+
   it("replaces a gateway that was started with the old keys and has taken the profile", async ({
     settings,
   }) => {

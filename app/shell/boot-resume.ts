@@ -127,8 +127,6 @@ export class BootResume {
       return { ok: true };
     } catch (failure) {
       finish(failure);
-      // A Control UI that did not arrive has left the window blank.
-      if (!documents.isControlUiShown()) await documents.restoreMainWindowToBootPage();
       return this.#fail(failure, holds());
     }
   }

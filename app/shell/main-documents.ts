@@ -48,11 +48,15 @@ export class MainDocuments {
     }
   }
 
-  /** Puts the Control UI back where the boot page stands. */
+  /** Puts the Control UI back where the boot page stands. When it does not arrive, the boot page returns. */
   async loadDesktopRendererIntoCurrentWindow(): Promise<void> {
     const window = this.#windows.currentMainWindow();
-    if (window && (this.#isChanging || !this.isCurrentWindowAtDesktopRenderer(window))) {
+    if (!window || (!this.#isChanging && this.isCurrentWindowAtDesktopRenderer(window))) return;
+    try {
       await this.loadDesktopRenderer(window);
+    } catch (error) {
+      await this.restoreMainWindowToBootPage();
+      throw error;
     }
   }
 

@@ -46,7 +46,7 @@ export class OpenFlow {
     const { boot, documents } = this.#deps;
     boot.sendBootStatus("ready");
     // A Resume that the crash has overtaken leaves the boot page.
-    documents.loadDesktopRendererIntoCurrentWindow().catch(() => documents.restoreMainWindowToBootPage());
+    documents.loadDesktopRendererIntoCurrentWindow().catch(() => {});
   }
 
   async #openUntilCurrent(): Promise<void> {

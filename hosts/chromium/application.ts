@@ -1,20 +1,13 @@
 import type { Application } from "../../app/platform/application.ts";
-import type { Refusable } from "../../app/platform/events.ts";
 import { ExitNow } from "../common/exit-now.ts";
-import { refused, Signal } from "../common/signal.ts";
+import { type ApplicationFacts, KnownApplication } from "../common/known-application.ts";
+import { refused } from "../common/signal.ts";
 import type { Browsers } from "./browsers.ts";
 import type { Desk } from "./desk.ts";
 import type { ChromiumPage } from "./page.ts";
 import type { ChromiumWindows } from "./windows.ts";
 
-export interface ApplicationFacts {
-  readonly version: string;
-  readonly isPackaged: boolean;
-  readonly platform: NodeJS.Platform;
-  readonly arch: string;
-  readonly appDir: string;
-  readonly resourcesDir: string;
-  readonly downloadsDir: string;
+export interface ChromiumFacts extends ApplicationFacts {
   readonly userDataDir: string;
   readonly locale: string;
 }
@@ -28,45 +21,24 @@ export interface ApplicationDeps {
   readonly exit: (status: number) => void;
 }
 
-export class ChromiumApplication implements Application {
-  readonly version: string;
-  readonly isPackaged: boolean;
-  readonly platform: NodeJS.Platform;
-  readonly arch: string;
-  readonly appDir: string;
-  readonly resourcesDir: string;
-  readonly downloadsDir: string;
+export class ChromiumApplication extends KnownApplication implements Application {
   readonly preferredLanguages: readonly string[];
   readonly engineLocale: string;
   readonly systemVersion = "";
   readonly isInApplicationsFolder = true;
-
-  readonly beforeQuit = new Signal<Refusable>();
-  readonly willQuit = new Signal<void>();
-  readonly allWindowsClosed = new Signal<void>();
-  readonly activated: Signal<void>;
-  readonly linkOpened: Signal<{ readonly url: string }>;
-  readonly engineProcessGone = new Signal<{ readonly type: string; readonly reason: string }>();
 
   readonly #deps: ApplicationDeps;
   #userDataDir: string;
   #isAsking = false;
   #isQuitting = false;
 
-  constructor(facts: ApplicationFacts, deps: ApplicationDeps) {
-    this.version = facts.version;
-    this.isPackaged = facts.isPackaged;
-    this.platform = facts.platform;
-    this.arch = facts.arch;
-    this.appDir = facts.appDir;
-    this.resourcesDir = facts.resourcesDir;
-    this.downloadsDir = facts.downloadsDir;
+  constructor(facts: ChromiumFacts, deps: ApplicationDeps) {
+    super(facts);
     this.preferredLanguages = [facts.locale];
     this.engineLocale = facts.locale;
     this.#userDataDir = facts.userDataDir;
     this.#deps = deps;
-    this.activated = deps.desk.activated;
-    this.linkOpened = deps.desk.linkOpened;
+    deps.desk.activated.listen(() => this.activated.raise());
     deps.windows.allClosed.listen(() => {
       if (this.#isQuitting) this.#finish();
       else this.allWindowsClosed.raise();

@@ -4,7 +4,8 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { Readable, Writable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
-import { Connection, type Session } from "./protocol.ts";
+import { findBrowser } from "./find-browser.ts";
+import { Connection, type Session, SessionClosed } from "./protocol.ts";
 import type { Events, TargetInfo } from "./protocol-types.ts";
 import { PROXY_USER } from "./storage-proxy.ts";
 import { BrowserZoom } from "./zoom.ts";
@@ -56,7 +57,6 @@ export interface TargetOwner {
 }
 
 export interface BrowserOptions {
-  readonly findPath: () => string | null;
   readonly profileDir: string;
   readonly flags: () => Promise<readonly string[]>;
   /** The password of the proxies that its contexts use. */
@@ -126,12 +126,13 @@ export class Browser {
 
   /** The page that the browser was started with. */
   async firstPage(): Promise<Target> {
-    await this.connection;
-    for (;;) {
+    const { browser } = await this.connection;
+    while (!browser.isClosed) {
       const [target] = this.#arrived.values();
       if (target) return this.take(target.id);
       await wait(2);
     }
+    throw new SessionClosed();
   }
 
   /** Lets the browser write down what its pages have stored, for two seconds at most. */
@@ -146,10 +147,10 @@ export class Browser {
     await ended;
   }
 
-  /** Without waiting. The browser still saves what it can. */
+  /** Without waiting. A signal would keep the browser from saving, and from removing its temporary files. */
   end(): void {
     this.#isWanted = false;
-    this.#process?.kill();
+    this.#connection?.browser.command("Browser.close");
   }
 
   #end(error: Error): void {
@@ -160,8 +161,8 @@ export class Browser {
   }
 
   async #start(): Promise<Connection> {
-    const { findPath, profileDir, flags, log } = this.#options;
-    const path = findPath();
+    const { profileDir, flags, log } = this.#options;
+    const path = findBrowser();
     if (!path)
       throw new Error(
         "No Chromium, Chrome or Edge was found. Install one, or name it in PELLOWMARSH_BROWSER.",
@@ -170,6 +171,8 @@ export class Browser {
     const preferences = join(profileDir, "Default", "Preferences");
     if (!existsSync(preferences)) writeFileSync(preferences, JSON.stringify(PREFERENCES));
     const [own] = await Promise.all([flags(), profileIsFree(profileDir)]);
+    // It was closed before it had begun.
+    if (!this.#isWanted) throw new SessionClosed();
     const isRoot = process.getuid?.() === 0;
     const child = spawn(
       path,
@@ -199,7 +202,10 @@ export class Browser {
       );
     });
     ended.catch((error: Error) => this.#end(error));
-    await Promise.race([this.#prepare(connection.browser), ended]);
+    const silent = wait(60_000, undefined, { ref: false }).then(() => {
+      throw new Error("The browser has not answered for a minute.");
+    });
+    await Promise.race([this.#prepare(connection.browser), ended, silent]);
     return connection;
   }
 

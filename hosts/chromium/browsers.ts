@@ -1,11 +1,9 @@
 import { join } from "node:path";
 import { Browser } from "./browser.ts";
-import { findBrowser } from "./find-browser.ts";
 import type { Frames } from "./frames.ts";
 import type { ChromiumStorages } from "./storage.ts";
 
 export interface BrowsersOptions {
-  readonly browserPath: string | null;
   readonly headless: boolean;
   readonly devToolsPort: number | null;
   readonly locale: string;
@@ -89,9 +87,8 @@ export class Browsers {
   }
 
   #start(name: string, ended: (error: Error) => void, flags: () => Promise<readonly string[]>): Browser {
-    const { browserPath, locale, log } = this.#options;
+    const { locale, log } = this.#options;
     return new Browser({
-      findPath: () => browserPath ?? findBrowser(),
       profileDir: join(this.#folder(), name),
       flags: async () => [
         `--ignore-certificate-errors-spki-list=${this.#storages.certificate.fingerprint}`,

@@ -29,12 +29,10 @@ export interface DeskRecord {
  */
 export class Desk {
   readonly records: DeskRecord[] = [];
-  readonly asked = new Signal<DeskItem>();
   readonly changed = new Signal<void>();
 
   /** What else can happen on a desktop. */
   readonly activated = new Signal<void>();
-  readonly linkOpened = new Signal<{ readonly url: string }>();
   readonly suspended = new Signal<void>();
   readonly resumed = new Signal<void>();
   readonly sessionEndAsked = new Signal<void>();
@@ -58,19 +56,12 @@ export class Desk {
 
   /** Everything that waits for an answer, oldest first. */
   get waiting(): readonly DeskItem[] {
-    return this.#items(false);
-  }
-
-  /** What can be used any number of times: the application's menu, and the system's events. */
-  get offered(): readonly DeskItem[] {
-    return this.#items(true);
+    return [...this.#waiting].filter(([, { isLasting }]) => !isLasting).map(([item]) => this.#item(item));
   }
 
   /** Answers how to take the question back. */
   ask(question: DeskQuestion, answer: Answer): () => void {
-    const takeBack = this.#add(question, false, answer);
-    this.asked.raise(this.#item(this.#lastItem));
-    return takeBack;
+    return this.#add(question, false, answer);
   }
 
   /** Something that may be used any number of times, such as the application's menu. */
@@ -108,12 +99,6 @@ export class Desk {
 
   #remove(item: number): void {
     if (this.#waiting.delete(item)) this.changed.raise();
-  }
-
-  #items(isLasting: boolean): readonly DeskItem[] {
-    return [...this.#waiting]
-      .filter(([, card]) => card.isLasting === isLasting)
-      .map(([item]) => this.#item(item));
   }
 
   #item(item: number): DeskItem {

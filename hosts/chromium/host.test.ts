@@ -29,7 +29,7 @@ beforeAll(async () => {
     exit: () => {},
   });
   await host.platform.application.whenReady();
-}, 30_000);
+}, 60_000);
 
 afterAll(async () => {
   await host?.close();

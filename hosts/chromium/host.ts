@@ -4,8 +4,8 @@ import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Platform } from "../../app/platform/platform.ts";
+import { BridgeHub } from "../common/bridge-hub.ts";
 import { ChromiumApplication } from "./application.ts";
-import { BridgeHub } from "./bridge-hub.ts";
 import { Browsers } from "./browsers.ts";
 import { Desk } from "./desk.ts";
 import { DeskPage } from "./desk-page.ts";
@@ -34,7 +34,6 @@ export interface ChromiumOptions {
   readonly arch?: string;
   /** Without windows on a screen; so by itself where there is no display. */
   readonly headless?: boolean;
-  readonly browserPath?: string;
   /** Lets a developer's tools look at the windows on this port of 127.0.0.1, and at embedded views on the next one. */
   readonly devToolsPort?: number;
   /** Where the bundled page script lies. */
@@ -87,7 +86,6 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
 
   const browsers = new Browsers(
     {
-      browserPath: options.browserPath ?? null,
       headless,
       devToolsPort: options.devToolsPort ?? null,
       locale,

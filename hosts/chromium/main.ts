@@ -1,6 +1,7 @@
 import { resolve } from "node:path";
 import { startShell } from "../../app/shell/main.ts";
 import { realProcess } from "../../app/shell/shell-process.ts";
+import { tellReady } from "../common/tell-ready.ts";
 import { createChromiumPlatform } from "./host.ts";
 
 /** Starts the application on an installed Chromium. What is no option of this host stays for the application to read. */
@@ -33,13 +34,4 @@ const { platform } = createChromiumPlatform({
 // The terminal was closed.
 process.on("SIGHUP", () => process.emit("SIGTERM", "SIGTERM"));
 
-/** When the command began that started the application; this process itself began a little later. */
-const startedAt = Number(process.env.PELLOWMARSH_START_TIME) || performance.timeOrigin;
-let hasBeenReady = false;
-startShell(platform, {
-  ...realProcess,
-  becameReady: () => {
-    if (!hasBeenReady) console.log(`ready in ${Math.round(Date.now() - startedAt)} ms`);
-    hasBeenReady = true;
-  },
-});
+startShell(platform, { ...realProcess, becameReady: tellReady() });

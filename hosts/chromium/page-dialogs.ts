@@ -1,6 +1,4 @@
 import type { Plain } from "../../app/platform/events.ts";
-import type { PageQuestion, UnloadQuestion } from "../../app/platform/pages.ts";
-import { Rule } from "../common/signal.ts";
 import type { ChromiumPage } from "./page.ts";
 import type { Session } from "./protocol.ts";
 import type { Events } from "./protocol-types.ts";
@@ -8,8 +6,6 @@ import { fromWire } from "./wire.ts";
 
 /** Answers everything for which a page stands still: alerts, questions of the application's scripts, and its own end. */
 export class PageDialogs {
-  readonly unloadRule = new Rule<() => "leave" | "stay" | UnloadQuestion>("onUnloadRequest");
-  readonly questionRule = new Rule<(question: PageQuestion) => void>("onQuestion");
   readonly #page: ChromiumPage;
   #takeFromDesk: (() => void) | null = null;
 
@@ -48,23 +44,23 @@ export class PageDialogs {
   }
 
   #question(dialog: Events["Page.javascriptDialogOpening"], reply: (accept: boolean, text?: string) => void) {
-    const { services, topFrame } = this.#page;
+    const { services, topFrame, questionRule } = this.#page;
     const frame = services.frames.find(dialog.frameId) ?? topFrame;
-    const rule = this.questionRule.answer;
+    const rule = questionRule.answer;
     if (!rule || !frame) return reply(false);
     const value = fromWire(dialog.message.slice(services.secret.length)) as Plain;
     rule({ frame, value, reply: (text) => reply(text !== null, text ?? undefined) });
   }
 
   #leave(reply: (accept: boolean) => void): void {
-    const { guard, place, services } = this.#page;
+    const { guard, place, services, unloadRule } = this.#page;
     if (place.kind === "window") {
       const mayLeave = guard.leaving() ?? place.mayClose();
       reply(mayLeave);
       if (!mayLeave) this.#page.beAsked();
       return;
     }
-    const answer = this.unloadRule.answer?.() ?? "stay";
+    const answer = unloadRule.answer?.() ?? "stay";
     if (typeof answer === "string") return reply(answer === "leave");
     const { title, message, detail = "", leaveButton, stayButton } = answer;
     const buttons = [{ label: leaveButton }, { label: stayButton }];

@@ -1,3 +1,4 @@
+import type { Plain } from "../../app/platform/events.ts";
 import type { ConsoleMessage } from "../../app/platform/pages.ts";
 import { refused } from "../common/signal.ts";
 import { sendKey } from "./input.ts";
@@ -130,18 +131,18 @@ function watchConsole(page: ChromiumPage, session: Session): void {
   );
 }
 
-/** Takes what the host's script in a document reports. */
+/** Takes what the host's script in a document reports. It has been text on the way, so it is plain data. */
 export function receiveFromPage(page: ChromiumPage, message: FromPage, context: HostContext): void {
   const { services, target } = page;
   const frame = services.frames.find(context.frameId);
   if (message.kind === "request") {
     const { id, operation } = message;
     services.bridge
-      .call(operation, { page, frame }, message.arguments)
+      .answer(operation, { page, frame }, message.arguments as Plain[])
       .then((value) => target.tellContext(context, { kind: "answer", id, value }))
-      .catch((error) => target.tellContext(context, { kind: "failure", id, message: messageOf(error) }));
+      .catch((error: Error) => target.tellContext(context, { kind: "failure", id, message: error.message }));
   } else if (message.kind === "tell") {
-    services.bridge.tell(message.channel, { page, frame }, message.value);
+    services.bridge.deliver(message.channel, { page, frame }, message.value as Plain);
   } else if (message.kind === "path") {
     pathOf(context, message.id).then((value) =>
       target.tellContext(context, { kind: "answer", id: message.id, value }),
@@ -170,8 +171,4 @@ async function pathOf({ session, id }: HostContext, fileId: number): Promise<str
     // The document has gone; nobody is waiting any more.
     return "";
   }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }

@@ -1,4 +1,4 @@
-import type { BridgeHub } from "./bridge-hub.ts";
+import type { BridgeHub } from "../common/bridge-hub.ts";
 import type { Desk } from "./desk.ts";
 import type { Frames } from "./frames.ts";
 import type { ChromiumPage } from "./page.ts";

@@ -1,7 +1,7 @@
 import type { Size } from "../../app/platform/events.ts";
 import type { PageScript } from "../../app/platform/pages.ts";
 import type { Browser, Target } from "./browser.ts";
-import { isPageLost, type Session } from "./protocol.ts";
+import type { Session } from "./protocol.ts";
 import type { WindowBounds } from "./protocol-types.ts";
 import { type FromPage, fromWire, type PageSetup, type ToPage, toWire } from "./wire.ts";
 
@@ -83,17 +83,11 @@ export class PageTarget {
   }
 
   tellContext(context: HostContext, message: ToPage): void {
-    context.session
-      .send("Runtime.callFunctionOn", {
-        functionDeclaration: "function (text) { hostReceive(text) }",
-        executionContextId: context.id,
-        arguments: [{ value: toWire(message) }],
-      })
-      .catch((error: Error) => {
-        // The document has gone, and with it whoever wanted to know.
-        if (isPageLost(error) || /context|target navigated/i.test(error.message)) return;
-        throw error;
-      });
+    context.session.command("Runtime.callFunctionOn", {
+      functionDeclaration: "function (text) { hostReceive(text) }",
+      executionContextId: context.id,
+      arguments: [{ value: toWire(message) }],
+    });
   }
 
   contextOf(frameId: string): HostContext | null {
@@ -122,9 +116,7 @@ export class PageTarget {
     session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       const inner = session.other(sessionId);
       if (targetInfo.type === "worker") return inner.command("Runtime.runIfWaitingForDebugger");
-      this.#prepare(inner, false).catch((error: Error) => {
-        if (!isPageLost(error)) throw error;
-      });
+      this.#prepare(inner, false).catch((error: Error) => inner.failed("A frame", error));
     });
     const setup: PageSetup = { world: "host", secret, script, place };
     const commands: (readonly [string, object?])[] = [

@@ -1,17 +1,8 @@
 import type { Plain } from "../../app/platform/events.ts";
-import type {
-  Page,
-  PageOptions,
-  PageQuestion,
-  Picture,
-  PopupRequest,
-  UnloadQuestion,
-  WindowAnswer,
-  WindowRequest,
-} from "../../app/platform/pages.ts";
+import type { Page, PageOptions, Picture, PopupRequest } from "../../app/platform/pages.ts";
 import type { AppWindow } from "../../app/platform/windows.ts";
 import { goneError } from "../common/gone.ts";
-import { Rule } from "../common/signal.ts";
+import { PageSignals } from "../common/page-signals.ts";
 import type { Browser, Target, TargetOwner } from "./browser.ts";
 import { ChromiumDevTools } from "./devtools.ts";
 import type { ChromiumFrame } from "./frames.ts";
@@ -23,7 +14,6 @@ import { PageDialogs } from "./page-dialogs.ts";
 import { receiveFromPage, watchSession, watchTopSession } from "./page-events.ts";
 import { ChromiumOffer } from "./page-offer.ts";
 import type { PageServices } from "./page-services.ts";
-import { PageSignals } from "./page-signals.ts";
 import { PageTarget } from "./page-target.ts";
 import { addressToBrowser } from "./private-addresses.ts";
 import { SessionClosed } from "./protocol.ts";
@@ -76,7 +66,6 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
 
   readonly #browser: Browser;
   readonly #watchdog = new Watchdog(this);
-  readonly #windowRule = new Rule<(request: WindowRequest) => WindowAnswer>("onWindowRequest");
   readonly #loadingFrames = new Set<string>();
   #top: ChromiumFrame | null = null;
   #isDestroyed = false;
@@ -292,18 +281,6 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     return false;
   }
 
-  onWindowRequest(rule: (request: WindowRequest) => WindowAnswer): void {
-    this.#windowRule.set(rule);
-  }
-
-  onUnloadRequest(rule: () => "leave" | "stay" | UnloadQuestion): void {
-    this.dialogs.unloadRule.set(rule);
-  }
-
-  onQuestion(rule: (question: PageQuestion) => void): void {
-    this.dialogs.questionRule.set(rule);
-  }
-
   command(method: string, params: object = {}): void {
     if (!this.#isDestroyed) this.target.command(method, params);
   }
@@ -345,14 +322,13 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
 
   opened(popup: Target): void {
     const offer = new ChromiumOffer(popup);
-    const answer = this.#windowRule.answer?.({ url: this.popupUrl, request: null, offer }) ?? "refuse";
-    if (answer === "refuse") return this.#browser.refuse(popup);
     try {
-      answer(offer);
+      const answer = this.windowRule.answer?.({ url: this.popupUrl, request: null, offer }) ?? "refuse";
+      if (answer !== "refuse") return void answer(offer);
     } catch (error) {
-      this.#browser.refuse(popup);
       this.services.log(`A popup was not taken over: ${error}`);
     }
+    this.#browser.refuse(popup);
   }
 
   ended(): void {

@@ -68,7 +68,8 @@ beforeAll(async () => {
 
 afterAll(async () => {
   for (const { process: child } of children) child.kill("SIGKILL");
-  await wait(1000);
+  // The browser follows its program, and writes until its own lock has gone.
+  for (let tries = 0; tries < 1000 && (await lockOfBrowser().catch(() => null)); tries++) await wait(20);
   await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
@@ -94,10 +95,7 @@ test("one of many launches holds the lock and hears of the others; a killed hold
     );
   }
 
-  // The browser's own lock names its process.
-  const browser = Number(
-    /\d+$/.exec(await readlink(join(userDataDir, "chromium/browser/SingletonLock")))?.[0],
-  );
+  const browser = Number(/\d+$/.exec(await lockOfBrowser())?.[0]);
   expect(isRunning(browser)).toBe(true);
   holder.process.kill("SIGKILL");
   const next = new Program(userDataDir, "next");
@@ -105,6 +103,11 @@ test("one of many launches holds the lock and hears of the others; a killed hold
   await next.says("loaded");
   expect(isRunning(browser)).toBe(false);
 }, 90_000);
+
+/** A link that names the browser's process. */
+function lockOfBrowser(): Promise<string> {
+  return readlink(join(folder, "user-data", "chromium", "browser", "SingletonLock"));
+}
 
 function isRunning(pid: number): boolean {
   try {

@@ -30,9 +30,9 @@ export class SessionClosed extends Error {
   }
 }
 
-/** Whether a command came to nothing only because its page has gone or crashed meanwhile. */
-export function isPageLost(error: Error): boolean {
-  return error instanceof SessionClosed || error.message === "Target crashed";
+/** Whether a command came to nothing only because its page or document has gone meanwhile. */
+function isLost(error: Error): boolean {
+  return error instanceof SessionClosed || /target crashed|target navigated|context/i.test(error.message);
 }
 
 /** The browser's DevTools pipe: JSON texts, each ended by a zero byte, for any number of sessions. */
@@ -145,11 +145,14 @@ export class Session {
     return this.#connection.session(id);
   }
 
-  /** For commands whose answer nobody needs. A lost page is no failure; anything else is logged. */
+  /** For commands whose answer nobody needs. */
   command(method: string, params: object = {}): void {
-    this.send(method, params).catch((error: Error) => {
-      if (!isPageLost(error)) this.#connection.log(`${method}: ${error.message}`);
-    });
+    this.send(method, params).catch((error: Error) => this.failed(method, error));
+  }
+
+  /** Nobody waits for what has failed. That its page is lost is no failure; anything else is logged. */
+  failed(what: string, error: Error): void {
+    if (!isLost(error)) this.#connection.log(`${what}: ${error.message}`);
   }
 
   on<M extends keyof Events>(method: M, listener: (event: Events[M]) => void): void {

@@ -1,7 +1,8 @@
-import type { Bounds, Refusable, Size } from "../../app/platform/events.ts";
+import type { Bounds, Size } from "../../app/platform/events.ts";
 import type { View } from "../../app/platform/views.ts";
-import type { AppWindow, WindowChange, WindowOptions } from "../../app/platform/windows.ts";
-import { refused, Signal } from "../common/signal.ts";
+import type { AppWindow, WindowOptions } from "../../app/platform/windows.ts";
+import { refused } from "../common/signal.ts";
+import { WindowSignals } from "../common/window-signals.ts";
 import type { Browser } from "./browser.ts";
 import { ChromiumPage, type PageParts, type PagePlace } from "./page.ts";
 import type { WindowBounds } from "./protocol-types.ts";
@@ -13,17 +14,11 @@ import type { FromPage } from "./wire.ts";
  * A browser window. The browser cannot hide one: a window that was never shown stands there with its bare background, and
  * a hidden one is minimised. No frame of its own counts, so its bounds are those of its content.
  */
-export class ChromiumWindow implements AppWindow, PagePlace {
+export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlace {
   readonly kind = "window";
   readonly id: number;
   readonly page: ChromiumPage;
   readonly options: WindowOptions;
-  readonly readyToShow = new Signal<void>();
-  readonly closing = new Signal<Refusable>();
-  readonly closed = new Signal<void>();
-  readonly changed = new Signal<WindowChange>();
-  readonly systemEndAsked = new Signal<void>();
-  readonly systemEnding = new Signal<void>();
 
   readonly #windows: ChromiumWindows;
   readonly #browser: Browser;
@@ -40,6 +35,7 @@ export class ChromiumWindow implements AppWindow, PagePlace {
   hasPageFocus = false;
 
   constructor(windows: ChromiumWindows, options: WindowOptions, parts: Omit<PageParts, "place" | "options">) {
+    super();
     this.id = parts.services.nextId();
     this.#windows = windows;
     this.#browser = parts.browser;

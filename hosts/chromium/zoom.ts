@@ -45,7 +45,7 @@ export class BrowserZoom {
     writeFileSync(join(this.#folder, "worker.js"), "");
     const { browser } = await this.#connection;
     const { id } = await browser.send("Extensions.loadUnpacked", { path: this.#folder });
-    for (;;) {
+    for (let tries = 0; tries < 2000; tries++) {
       const { targetInfos } = await browser.send("Target.getTargets", { filter: [{}] });
       const worker = targetInfos.find(({ url }) => url.startsWith(`chrome-extension://${id}/`));
       if (worker) {
@@ -58,5 +58,6 @@ export class BrowserZoom {
       }
       await wait(5);
     }
+    throw new Error("The browser did not start the extension.");
   }
 }

@@ -13,10 +13,6 @@ export class Signal<T> implements Happening<T> {
     };
   }
 
-  get hasListeners(): boolean {
-    return this.#listeners.length > 0;
-  }
-
   raise(event: T): void {
     for (const entry of [...this.#listeners]) {
       try {

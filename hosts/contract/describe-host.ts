@@ -16,13 +16,13 @@ export function describeHost(name: string, start: (userDataDir: string) => Promi
       userDataDir = await mkdtemp(join(tmpdir(), "pellowmarsh-contract-"));
       host = await start(userDataDir);
       await prepare(host, userDataDir);
-    }, 30_000);
+    }, 60_000);
 
     afterAll(async () => {
       await host?.end();
       await rm(userDataDir, { recursive: true, force: true, maxRetries: 5 });
     });
 
-    for (const scenario of scenarios) test(scenario.name, () => scenario.run(host));
+    for (const scenario of scenarios) test(scenario.name, () => scenario.run(host), 60_000);
   });
 }

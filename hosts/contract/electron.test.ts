@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { createRequire } from "node:module";
@@ -15,23 +15,28 @@ const binary = installedBinary();
 describe.skipIf(!binary)("electron", () => {
   const failures = new Map<string, string | null>();
   let folder = "";
+  let program: ChildProcess | null = null;
 
   beforeAll(async () => {
     folder = await mkdtemp(join(tmpdir(), "pellowmarsh-contract-"));
     await bundle(folder);
-    const child = spawn(binary ?? "", [folder], {
+    const flags = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+    const child = spawn(binary ?? "", [...flags, folder], {
       env: { ...process.env, CONTRACT_USER_DATA: join(folder, "user-data") },
       stdio: ["ignore", "pipe", "inherit"],
     });
+    program = child;
     for await (const line of createInterface(child.stdout)) {
       if (!line.startsWith('{"name"')) continue;
       const { name, failure } = JSON.parse(line);
       failures.set(name, failure);
     }
-    child.kill();
   }, 120_000);
 
-  afterAll(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
+  afterAll(async () => {
+    program?.kill("SIGKILL");
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  });
 
   for (const { name } of scenarios) {
     test(name, () => expect(failures.get(name) ?? (failures.has(name) ? null : "never ran")).toBeNull());

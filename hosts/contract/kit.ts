@@ -72,10 +72,10 @@ export async function openView({ platform: { views, storages } }: HostUnderTest,
   return { view, storage };
 }
 
-/** Waits for what a host may deliver a moment later. */
+/** Waits for what a host may deliver a moment later; on a busy machine, with a whole browser in it, that can be long. */
 export async function until(isTrue: () => boolean, what: string): Promise<void> {
   for (let tries = 0; !isTrue(); tries++) {
-    if (tries > 250) throw new Error(`In vain waited for ${what}.`);
+    if (tries > 1000) throw new Error(`In vain waited for ${what}.`);
     await wait(20);
   }
 }

@@ -1,47 +1,35 @@
 import { mkdirSync } from "node:fs";
 import { app, protocol, webContents } from "electron";
 import type { Application } from "../../app/platform/application.ts";
-import type { Plain, Refusable } from "../../app/platform/events.ts";
+import type { Plain } from "../../app/platform/events.ts";
 import type { Instance } from "../../app/platform/instance.ts";
 import type { Schemes } from "../../app/platform/schemes.ts";
 import { ExitNow } from "../common/exit-now.ts";
+import { type ApplicationFacts, KnownApplication } from "../common/known-application.ts";
 import { refused, Signal } from "../common/signal.ts";
 import type { ElectronPage } from "./page.ts";
 import type { Pages } from "./pages.ts";
 
 /** What an installed application knows by itself, and one started from its sources is told. */
-export interface ElectronFacts {
-  readonly version?: string;
-  readonly isPackaged?: boolean;
-  readonly appDir?: string;
-  readonly resourcesDir?: string;
+export interface ElectronFacts extends Partial<ApplicationFacts> {
   readonly userDataDir?: string;
 }
 
-export class ElectronApplication implements Application {
-  readonly version: string;
-  readonly isPackaged: boolean;
-  readonly platform = process.platform;
-  readonly arch = process.arch;
-  readonly appDir: string;
-  readonly resourcesDir: string;
-  readonly downloadsDir = app.getPath("downloads");
-
-  readonly beforeQuit = new Signal<Refusable>();
-  readonly willQuit = new Signal<void>();
-  readonly allWindowsClosed = new Signal<void>();
-  readonly activated = new Signal<void>();
-  readonly linkOpened = new Signal<{ readonly url: string }>();
-  readonly engineProcessGone = new Signal<{ readonly type: string; readonly reason: string }>();
-
+export class ElectronApplication extends KnownApplication implements Application {
   readonly #pages: Pages;
 
   constructor(pages: Pages, facts: ElectronFacts) {
+    super({
+      version: app.getVersion(),
+      isPackaged: app.isPackaged,
+      platform: process.platform,
+      arch: process.arch,
+      appDir: app.getAppPath(),
+      resourcesDir: process.resourcesPath,
+      downloadsDir: app.getPath("downloads"),
+      ...facts,
+    });
     this.#pages = pages;
-    this.version = facts.version ?? app.getVersion();
-    this.isPackaged = facts.isPackaged ?? app.isPackaged;
-    this.appDir = facts.appDir ?? app.getAppPath();
-    this.resourcesDir = facts.resourcesDir ?? process.resourcesPath;
     if (facts.userDataDir) this.setUserDataDir(facts.userDataDir);
     app.on("before-quit", (event) => {
       if (refused(this.beforeQuit, {})) event.preventDefault();
@@ -67,6 +55,8 @@ export class ElectronApplication implements Application {
     // The engine refuses a directory that does not exist.
     mkdirSync(path, { recursive: true });
     app.setPath("userData", path);
+    // What pages store lies there too.
+    app.setPath("sessionData", path);
   }
 
   setName(name: string): void {
@@ -97,9 +87,8 @@ export class ElectronApplication implements Application {
   }
 
   becomeLinkHandler(scheme: string): boolean {
-    return app.isPackaged
-      ? app.setAsDefaultProtocolClient(scheme)
-      : app.setAsDefaultProtocolClient(scheme, process.execPath, [app.getAppPath()]);
+    // From its sources it would take the links away from an installed application.
+    return app.isPackaged && app.setAsDefaultProtocolClient(scheme);
   }
 
   quit(): void {

@@ -63,7 +63,7 @@ export const electronClipboard: Clipboard = {
 };
 
 export const electronFileManager: FileManager = {
-  openLink: (address) => shell.openExternal(address),
+  openLink: async (address) => shell.openExternal(address),
   openPath: (path) => shell.openPath(path).catch(String),
   revealPath: (path) => shell.showItemInFolder(path),
 };

@@ -2,14 +2,13 @@ import { type IncomingMessage, net, type Session } from "electron";
 
 /** Asks once and gives a redirect back as it was sent, which the engine's own `fetch` turns into a failure. */
 export function fetchOneHop(session: Session, request: Request): Promise<Response> {
-  const { url, method, credentials, signal } = request;
+  const { url, method, signal } = request;
   return new Promise((resolve, reject) => {
     const exchange = net.request({
       session,
       url,
       method,
-      // "same-origin" means the storage's own cookies here: the application is of no origin.
-      credentials: credentials === "omit" ? "omit" : "include",
+      credentials: credentialsOf(request),
       redirect: "manual",
       bypassCustomProtocolHandlers: true,
       headers: Object.fromEntries(request.headers),
@@ -18,22 +17,27 @@ export function fetchOneHop(session: Session, request: Request): Promise<Respons
       exchange.abort();
       reject(signal.reason);
     };
+    exchange.on("error", reject);
     if (signal.aborted) return abort();
     signal.addEventListener("abort", abort, { once: true });
     exchange.on("close", () => signal.removeEventListener("abort", abort));
-    exchange.on("error", reject);
     // Whoever does not follow a redirect at once has the exchange cancelled.
     exchange.on("redirect", (status, _method, _url, headers) =>
       resolve(new Response(null, { status, headers: flat(headers) })),
     );
     exchange.on("response", (message) => {
       const { statusCode: status, statusMessage: statusText, headers } = message;
-      const isEmpty = status === 204 || status === 304 || method === "HEAD";
+      const isEmpty = [204, 205, 304].includes(status) || method === "HEAD";
       const body = isEmpty ? null : bodyOf(message, signal, () => exchange.abort());
       resolve(new Response(body, { status, statusText, headers: flat(headers) }));
     });
     send(request, exchange).catch(reject);
   });
+}
+
+/** "same-origin" means the storage's own cookies here: the application is of no origin. */
+export function credentialsOf(request: Request): "omit" | "include" {
+  return request.credentials === "omit" ? "omit" : "include";
 }
 
 async function send(request: Request, exchange: Electron.ClientRequest): Promise<void> {

@@ -47,8 +47,21 @@ export class ElectronFrame implements Frame {
 }
 
 /** The engine's frame for the application; null when it has gone, or its document is just being replaced. */
-export function frameOf(frame: WebFrameMain | null | undefined): Frame | null {
-  if (!frame || frame.isDestroyed() || frame.detached) return null;
-  const contents = webContents.fromFrame(frame);
-  return contents ? new ElectronFrame(contents, frame.frameTreeNodeId) : null;
+export function frameOf(frame: WebFrameMain | null | undefined): ElectronFrame | null {
+  try {
+    if (!frame || frame.isDestroyed() || frame.detached) return null;
+    const contents = webContents.fromFrame(frame);
+    return contents ? new ElectronFrame(contents, frame.frameTreeNodeId) : null;
+  } catch {
+    return null;
+  }
+}
+
+/** The page's top frame; also that of a page whose renderer is gone, as long as the engine can name it. */
+export function topFrameOf(contents: WebContents): ElectronFrame | null {
+  try {
+    return new ElectronFrame(contents, contents.mainFrame.frameTreeNodeId);
+  } catch {
+    return null;
+  }
 }

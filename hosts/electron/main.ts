@@ -2,12 +2,20 @@ import { resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { app } from "electron";
 import { startShell } from "../../app/shell/main.ts";
+import { realProcess } from "../../app/shell/shell-process.ts";
+import { tellReady } from "../common/tell-ready.ts";
 import { createElectronPlatform, type ElectronOptions } from "./host.ts";
 
 const beside = (path: string) => fileURLToPath(new URL(path, import.meta.url));
 // The bundled page scripts lie beside the bundled program.
 const pageScriptsDir = beside(".");
-startShell(createElectronPlatform({ pageScriptsDir, ...(app.isPackaged ? {} : development()) }));
+const platform = createElectronPlatform({ pageScriptsDir, ...(app.isPackaged ? {} : development()) });
+startShell(platform, {
+  ...realProcess,
+  // While it starts, the engine sets handlers of its own in place of ours.
+  onSignal: (listener) => void app.whenReady().then(() => realProcess.onSignal(listener)),
+  ...(!app.isPackaged && { becameReady: tellReady() }),
+});
 
 /**
  * A start from the sources uses the resources as they will be installed. Its options leave the command line, which the

@@ -50,8 +50,13 @@ function itemOf(entry: MenuEntry): MenuItemConstructorOptions {
 export const electronMenus: Menus = {
   setApplicationMenu: (entries) => Menu.setApplicationMenu(entries && menuOf(entries)),
   popUpMenu(entries, window, frame) {
-    const native = frame instanceof ElectronFrame ? frame.native : undefined;
-    menuOf(entries).popup({ window: nativeWindow(window), frame: native });
+    const native = nativeWindow(window);
+    // Without one, the menu would come up in whatever window has the focus.
+    if (!native) return;
+    menuOf(entries).popup({
+      window: native,
+      frame: frame instanceof ElectronFrame ? frame.native : undefined,
+    });
   },
 };
 

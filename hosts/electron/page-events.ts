@@ -31,8 +31,11 @@ export function raisePageEvents(page: ElectronPage, contents: WebContents): void
     routingId: number,
   ) => {
     const frame = webFrameMain.fromId(processId, routingId);
-    page.loadFailed.raise({ ...failure, frame: frameOf(frame) });
+    const code = failure.code || (failure.number === ABORTED ? "ERR_ABORTED" : "ERR_FAILED");
+    page.loadFailed.raise({ ...failure, code, frame: frameOf(frame) });
   };
+  /** In place of a document that did not arrive, the engine loads a page of its own. Nobody is told of its progress. */
+  let showsError = false;
 
   contents.on("will-frame-navigate", (event) => {
     if (isRefused(event, false)) event.preventDefault();
@@ -43,17 +46,23 @@ export function raisePageEvents(page: ElectronPage, contents: WebContents): void
   contents.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) =>
     page.navigationStarted.raise({ url, isTopFrame: isMainFrame, sameDocument: isSameDocument }),
   );
-  contents.on("did-frame-navigate", (_event, url, status, _text, isTopFrame) =>
-    page.navigationCommitted.raise({ url, status, isTopFrame }),
-  );
+  contents.on("did-frame-navigate", (_event, url, status, _text, isTopFrame) => {
+    if (isTopFrame) showsError = false;
+    page.navigationCommitted.raise({ url, status, isTopFrame });
+  });
   contents.on("did-navigate-in-page", (_event, url, isTopFrame) =>
     page.navigatedInPage.raise({ url, isTopFrame }),
   );
-  contents.on("dom-ready", () => page.documentReady.raise());
-  contents.on("did-finish-load", () => page.loadFinished.raise());
-  contents.on("did-fail-load", (_event, number, code, url, isTopFrame, processId, routingId) =>
-    failed({ number, code, url, isTopFrame }, processId, routingId),
-  );
+  contents.on("dom-ready", () => {
+    if (!showsError) page.documentReady.raise();
+  });
+  contents.on("did-finish-load", () => {
+    if (!showsError) page.loadFinished.raise();
+  });
+  contents.on("did-fail-load", (_event, number, code, url, isTopFrame, processId, routingId) => {
+    if (isTopFrame && number !== ABORTED) showsError = true;
+    failed({ number, code, url, isTopFrame }, processId, routingId);
+  });
   // The engine tells a cancelled load under this name only, and every other failure under both.
   contents.on("did-fail-provisional-load", (_event, number, code, url, isTopFrame, processId, routingId) => {
     if (number === ABORTED) failed({ number, code, url, isTopFrame }, processId, routingId);

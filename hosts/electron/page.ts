@@ -1,24 +1,11 @@
 import { dialog, type WebContents, type WebPreferences } from "electron";
 import type { Plain } from "../../app/platform/events.ts";
-import type {
-  ConsoleMessage,
-  Frame,
-  KeyPress,
-  MenuRequest,
-  NavigationRequest,
-  Page,
-  PageQuestion,
-  Picture,
-  PopupRequest,
-  UnloadQuestion,
-  WindowAnswer,
-  WindowRequest,
-} from "../../app/platform/pages.ts";
+import type { Frame, Page, PageQuestion, Picture, PopupRequest } from "../../app/platform/pages.ts";
 import type { Port } from "../../app/platform/ports.ts";
 import { goneError } from "../common/gone.ts";
-import { Rule, Signal } from "../common/signal.ts";
+import { PageSignals } from "../common/page-signals.ts";
 import { ElectronDevTools } from "./devtools.ts";
-import { ElectronFrame } from "./frames.ts";
+import { topFrameOf } from "./frames.ts";
 import { asLoadError, loadError } from "./load-errors.ts";
 import { raisePageEvents } from "./page-events.ts";
 import { answerPopup } from "./popups.ts";
@@ -26,60 +13,18 @@ import { nativePort } from "./ports.ts";
 import type { ElectronStorage } from "./storage.ts";
 import type { ElectronWindow } from "./windows.ts";
 
-export class ElectronPage implements Page {
+export class ElectronPage extends PageSignals implements Page {
   readonly id: number;
   readonly storage: ElectronStorage;
   readonly devTools: ElectronDevTools;
-
-  readonly willNavigate = new Signal<NavigationRequest>();
-  readonly navigationCommitted = new Signal<{
-    readonly url: string;
-    readonly status: number;
-    readonly isTopFrame: boolean;
-  }>();
-  readonly documentReady = new Signal<void>();
-  readonly loadFinished = new Signal<void>();
-  readonly keyPressed = new Signal<KeyPress>();
-  readonly menuRequested = new Signal<MenuRequest>();
-  readonly consoleMessage = new Signal<ConsoleMessage>();
-  readonly unresponsive = new Signal<void>();
-  readonly responsive = new Signal<void>();
-  readonly rendererGone = new Signal<{ readonly reason: string; readonly exitCode: number }>();
-  readonly destroyed = new Signal<void>();
-  readonly navigationStarted = new Signal<{
-    readonly url: string;
-    readonly isTopFrame: boolean;
-    readonly sameDocument: boolean;
-  }>();
-  readonly navigatedInPage = new Signal<{ readonly url: string; readonly isTopFrame: boolean }>();
-  readonly loadFailed = new Signal<{
-    readonly code: string;
-    readonly number: number;
-    readonly url: string;
-    readonly isTopFrame: boolean;
-    readonly frame: Frame | null;
-  }>();
-  readonly loadingChanged = new Signal<void>();
-  readonly titleChanged = new Signal<void>();
-  readonly mousePressed = new Signal<void>();
-  readonly zoomChanged = new Signal<void>();
-  readonly fullScreenChanged = new Signal<{ readonly entered: boolean }>();
-  readonly findResult = new Signal<{
-    readonly requestId: number;
-    readonly matches: number;
-    readonly activeMatch: number;
-    readonly final: boolean;
-  }>();
 
   /** The window that shows the page, as its own page or as a view. */
   owner: ElectronWindow | null = null;
 
   readonly #contents: WebContents;
-  readonly #windowRule = new Rule<(request: WindowRequest) => WindowAnswer>("onWindowRequest");
-  readonly #unloadRule = new Rule<() => "leave" | "stay" | UnloadQuestion>("onUnloadRequest");
-  readonly #questionRule = new Rule<(question: PageQuestion) => void>("onQuestion");
 
   constructor(contents: WebContents, storage: ElectronStorage, preferences: WebPreferences) {
+    super();
     this.#contents = contents;
     this.id = contents.id;
     this.storage = storage;
@@ -92,7 +37,7 @@ export class ElectronPage implements Page {
     contents.on("devtools-opened", () => {
       if (!preferences.devTools) contents.closeDevTools();
     });
-    contents.setWindowOpenHandler((details) => answerPopup(details, this.#windowRule.answer, preferences));
+    contents.setWindowOpenHandler((details) => answerPopup(details, this.windowRule.answer, preferences));
   }
 
   get isDestroyed(): boolean {
@@ -105,7 +50,7 @@ export class ElectronPage implements Page {
 
   get topFrame(): Frame | null {
     const contents = this.#live;
-    return contents && new ElectronFrame(contents, contents.mainFrame.frameTreeNodeId);
+    return contents && topFrameOf(contents);
   }
 
   get window(): ElectronWindow | null {
@@ -244,21 +189,9 @@ export class ElectronPage implements Page {
     return false;
   }
 
-  onWindowRequest(rule: (request: WindowRequest) => WindowAnswer): void {
-    this.#windowRule.set(rule);
-  }
-
-  onUnloadRequest(rule: () => "leave" | "stay" | UnloadQuestion): void {
-    this.#unloadRule.set(rule);
-  }
-
-  onQuestion(rule: (question: PageQuestion) => void): void {
-    this.#questionRule.set(rule);
-  }
-
   /** A script of the page stands still until the reply. */
   ask(question: PageQuestion): void {
-    const rule = this.#questionRule.answer;
+    const rule = this.questionRule.answer;
     if (rule) rule(question);
     else question.reply(null);
   }
@@ -281,15 +214,23 @@ export class ElectronPage implements Page {
         for (const stop of stops) stop();
         end();
       };
+      const fail = (code: string, number: number, url: string) =>
+        settle(() => reject(loadError(code, number, url)));
       stops.push(
-        this.navigationStarted.listen(({ isTopFrame, sameDocument }) => {
-          if (isTopFrame && !sameDocument) hasStarted = true;
+        this.navigationStarted.listen(({ isTopFrame, sameDocument, url }) => {
+          if (!isTopFrame || sameDocument) return;
+          if (hasStarted) fail("ERR_ABORTED", -3, url);
+          hasStarted = true;
         }),
         this.loadFinished.listen(() => {
           if (hasStarted) settle(resolve);
         }),
         this.loadFailed.listen(({ isTopFrame, code, number, url }) => {
-          if (hasStarted && isTopFrame) settle(() => reject(loadError(code, number, url)));
+          if (hasStarted && isTopFrame) fail(code, number, url);
+        }),
+        // A load that was stopped or refused on its way may end without a word.
+        this.loadingChanged.listen(() => {
+          if (hasStarted && !this.isLoading) fail("ERR_FAILED", -2, this.url);
         }),
         this.destroyed.listen(() => settle(() => reject(goneError("page")))),
       );
@@ -297,7 +238,7 @@ export class ElectronPage implements Page {
   }
 
   #mayLeave(): boolean {
-    const answer = this.#unloadRule.answer?.() ?? "stay";
+    const answer = this.unloadRule.answer?.() ?? "stay";
     if (typeof answer === "string") return answer === "leave";
     const { title, message, detail, leaveButton, stayButton } = answer;
     const options = {

@@ -30,7 +30,12 @@ export function answerPopup(
   preferences: WebPreferences,
 ): WindowOpenHandlerResponse {
   const offer = new ElectronOffer();
-  const answer = rule?.({ url: details.url, request: popupRequest(details), offer }) ?? "refuse";
+  let answer: WindowAnswer = "refuse";
+  try {
+    answer = rule?.({ url: details.url, request: popupRequest(details), offer }) ?? "refuse";
+  } catch (error) {
+    failLater(error);
+  }
   if (answer === "refuse") return { action: "deny" };
   return {
     action: "allow",
@@ -43,9 +48,7 @@ export function answerPopup(
         if (offer.taken) return offer.taken;
         throw new Error("No view took the offered page.");
       } catch (error) {
-        queueMicrotask(() => {
-          throw error;
-        });
+        failLater(error);
         // The engine wants a page in any case; this one closes before anybody sees it.
         const unwanted = offer.taken ?? offer.contents ?? new WebContentsView().webContents;
         setImmediate(() => unwanted.close());
@@ -53,6 +56,13 @@ export function answerPopup(
       }
     },
   };
+}
+
+/** A failure of the application's must not decide for the engine what happens to the popup. */
+function failLater(error: unknown): void {
+  queueMicrotask(() => {
+    throw error;
+  });
 }
 
 /** The engine passes its page among the window's options, where the published types do not name it. */

@@ -2,7 +2,7 @@ import { app, desktopCapturer, type Session, session, type WebContents } from "e
 import type { SchemeName } from "../../app/platform/schemes.ts";
 import type { CaptureSource, Storage, StorageRules, Storages } from "../../app/platform/storage.ts";
 import { Signal } from "../common/signal.ts";
-import { fetchOneHop } from "./fetch-one-hop.ts";
+import { credentialsOf, fetchOneHop } from "./fetch-one-hop.ts";
 import type { ElectronPage } from "./page.ts";
 import { applyRules, describeRequest } from "./storage-rules.ts";
 
@@ -46,7 +46,14 @@ export class ElectronStorage implements Storage {
   }
 
   async serve(scheme: SchemeName, handler: (request: Request) => Promise<Response>): Promise<void> {
-    this.session.protocol.handle(scheme, handler);
+    this.session.protocol.handle(scheme, (request) => {
+      // Many requests lack the header, and an opaque origin is left out of it. The handler may rely on it to tell a page
+      // of ours from a stranger's, so it gets what the engine knows, which no page can change.
+      if ("initiatorOrigin" in request && typeof request.initiatorOrigin === "string") {
+        request.headers.set("origin", request.initiatorOrigin);
+      }
+      return handler(request);
+    });
   }
 
   stopServing(scheme: SchemeName): void {
@@ -56,7 +63,10 @@ export class ElectronStorage implements Storage {
   fetch(request: Request): Promise<Response> {
     return request.redirect === "manual"
       ? fetchOneHop(this.session, request)
-      : this.session.fetch(request, { bypassCustomProtocolHandlers: true });
+      : this.session.fetch(request, {
+          bypassCustomProtocolHandlers: true,
+          credentials: credentialsOf(request),
+        });
   }
 
   /** The engine has one listener for this hook, so observers and the rule share it. */

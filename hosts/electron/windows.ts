@@ -1,28 +1,23 @@
 import { BrowserWindow, type BrowserWindowConstructorOptions } from "electron";
-import type { Bounds, Refusable, Size } from "../../app/platform/events.ts";
-import type { AppWindow, WindowChange, WindowOptions, Windows } from "../../app/platform/windows.ts";
-import { refused, Signal } from "../common/signal.ts";
+import type { Bounds, Size } from "../../app/platform/events.ts";
+import type { AppWindow, WindowOptions, Windows } from "../../app/platform/windows.ts";
+import { refused } from "../common/signal.ts";
+import { WindowSignals } from "../common/window-signals.ts";
 import type { ElectronPage } from "./page.ts";
 import type { Pages } from "./pages.ts";
 import type { ElectronView } from "./views.ts";
 
 const EMPTY: Bounds = { x: 0, y: 0, width: 0, height: 0 };
 
-export class ElectronWindow implements AppWindow {
+export class ElectronWindow extends WindowSignals implements AppWindow {
   readonly id: number;
   readonly page: ElectronPage;
   readonly native: BrowserWindow;
 
-  readonly readyToShow = new Signal<void>();
-  readonly closing = new Signal<Refusable>();
-  readonly closed = new Signal<void>();
-  readonly changed = new Signal<WindowChange>();
-  readonly systemEndAsked = new Signal<void>();
-  readonly systemEnding = new Signal<void>();
-
   readonly #views: ElectronView[] = [];
 
   constructor(native: BrowserWindow, page: ElectronPage) {
+    super();
     this.id = native.id;
     this.native = native;
     this.page = page;
@@ -125,7 +120,9 @@ export class ElectronWindow implements AppWindow {
 
   addView(view: ElectronView): void {
     if (this.isDestroyed || view.isDestroyed) return;
-    view.page.owner?.forget(view);
+    const { owner } = view.page;
+    if (owner === this) this.forget(view);
+    else owner?.removeView(view);
     this.native.contentView.addChildView(view.native);
     this.#views.push(view);
     view.page.owner = this;

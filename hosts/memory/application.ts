@@ -1,20 +1,14 @@
 import type { Application } from "../../app/platform/application.ts";
-import type { Plain, Refusable } from "../../app/platform/events.ts";
+import type { Plain } from "../../app/platform/events.ts";
 import type { Instance } from "../../app/platform/instance.ts";
 import { ExitNow } from "../common/exit-now.ts";
+import { type ApplicationFacts, KnownApplication } from "../common/known-application.ts";
 import { refused, Signal } from "../common/signal.ts";
 import type { MemoryPage } from "./page.ts";
 import type { MemoryWindows } from "./windows.ts";
 import type { World } from "./world.ts";
 
-export interface ApplicationFacts {
-  readonly version: string;
-  readonly isPackaged: boolean;
-  readonly platform: NodeJS.Platform;
-  readonly arch: string;
-  readonly appDir: string;
-  readonly resourcesDir: string;
-  readonly downloadsDir: string;
+export interface MemoryFacts extends ApplicationFacts {
   readonly userDataDir: string;
   readonly preferredLanguages: readonly string[];
   readonly engineLocale: string;
@@ -22,25 +16,11 @@ export interface ApplicationFacts {
   readonly isInApplicationsFolder: boolean;
 }
 
-export class MemoryApplication implements Application {
-  readonly version: string;
-  readonly isPackaged: boolean;
-  readonly platform: NodeJS.Platform;
-  readonly arch: string;
-  readonly appDir: string;
-  readonly resourcesDir: string;
-  readonly downloadsDir: string;
+export class MemoryApplication extends KnownApplication implements Application {
   readonly preferredLanguages: readonly string[];
   readonly engineLocale: string;
   readonly systemVersion: string;
   readonly isInApplicationsFolder: boolean;
-
-  readonly beforeQuit = new Signal<Refusable>();
-  readonly willQuit = new Signal<void>();
-  readonly allWindowsClosed = new Signal<void>();
-  readonly activated = new Signal<void>();
-  readonly linkOpened = new Signal<{ readonly url: string }>();
-  readonly engineProcessGone = new Signal<{ readonly type: string; readonly reason: string }>();
 
   /** 0 after a quit, the status after `exitNow`, null while the application runs. */
   exitStatus: number | null = null;
@@ -56,16 +36,10 @@ export class MemoryApplication implements Application {
   #userDataDirIsSet = false;
   #isQuitting = false;
 
-  constructor(world: World, windows: MemoryWindows, facts: ApplicationFacts) {
+  constructor(world: World, windows: MemoryWindows, facts: MemoryFacts) {
+    super(facts);
     this.#world = world;
     this.#windows = windows;
-    this.version = facts.version;
-    this.isPackaged = facts.isPackaged;
-    this.platform = facts.platform;
-    this.arch = facts.arch;
-    this.appDir = facts.appDir;
-    this.resourcesDir = facts.resourcesDir;
-    this.downloadsDir = facts.downloadsDir;
     this.preferredLanguages = facts.preferredLanguages;
     this.engineLocale = facts.engineLocale;
     this.systemVersion = facts.systemVersion;

@@ -1,6 +1,6 @@
-import type { Bridge, PageHost, Sender } from "../../app/platform/bridge.ts";
+import type { PageHost, Sender } from "../../app/platform/bridge.ts";
 import type { Plain } from "../../app/platform/events.ts";
-import { Signal } from "../common/signal.ts";
+import { BridgeHub } from "../common/bridge-hub.ts";
 import type { MemoryFrame } from "./frames.ts";
 import type { MemoryPage } from "./page.ts";
 
@@ -10,19 +10,7 @@ export interface SpeakingFrame {
   readonly frame?: MemoryFrame | null;
 }
 
-export class MemoryBridge implements Bridge {
-  readonly #handlers = new Map<string, (sender: Sender, ...arguments_: Plain[]) => unknown>();
-  readonly #channels = new Map<string, Signal<{ readonly sender: Sender; readonly value: Plain }>>();
-
-  handle(operation: string, handler: (sender: Sender, ...arguments_: Plain[]) => unknown): void {
-    if (this.#handlers.has(operation)) throw new Error(`"${operation}" has its handler already.`);
-    this.#handlers.set(operation, handler);
-  }
-
-  hear(channel: string, listener: (sender: Sender, value: Plain) => void): () => void {
-    return this.#channel(channel).listen(({ sender, value }) => listener(sender, value));
-  }
-
+export class MemoryBridge extends BridgeHub {
   /** A page calls an operation. What crosses is copied, and of a failure only its message arrives. */
   async call(
     page: MemoryPage,
@@ -30,34 +18,19 @@ export class MemoryBridge implements Bridge {
     arguments_: readonly unknown[],
     from?: SpeakingFrame,
   ): Promise<unknown> {
-    const handler = this.#handlers.get(operation);
-    if (!handler) throw new Error(`Nobody answers "${operation}".`);
-    const copies: Plain[] = structuredClone([...arguments_]) as Plain[];
-    try {
-      return structuredClone(await handler(this.#sender(page, from), ...copies));
-    } catch (error) {
-      throw new Error(error instanceof Error ? error.message : String(error));
-    }
+    const copies = structuredClone([...arguments_]) as Plain[];
+    return structuredClone(await this.answer(operation, this.#sender(page, from), copies));
   }
 
   /** A page sends a message without a reply. */
   tell(page: MemoryPage, channel: string, value: Plain, from?: SpeakingFrame): void {
-    this.#channel(channel).raise({ sender: this.#sender(page, from), value: structuredClone(value) });
+    this.deliver(channel, this.#sender(page, from), structuredClone(value));
   }
 
   #sender(page: MemoryPage, from: SpeakingFrame = {}): Sender {
     const frame = from.frame === undefined ? page.topFrame : from.frame;
     if (frame && from.url !== undefined) frame.url = from.url;
     return { page, frame };
-  }
-
-  #channel(name: string) {
-    let channel = this.#channels.get(name);
-    if (!channel) {
-      channel = new Signal();
-      this.#channels.set(name, channel);
-    }
-    return channel;
   }
 }
 

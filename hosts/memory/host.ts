@@ -2,7 +2,7 @@ import type { Plain } from "../../app/platform/events.ts";
 import type { Platform } from "../../app/platform/platform.ts";
 import type { SchemeName } from "../../app/platform/schemes.ts";
 import { type Answers, defaultAnswers } from "./answers.ts";
-import { type ApplicationFacts, MemoryApplication, MemoryInstance } from "./application.ts";
+import { MemoryApplication, type MemoryFacts, MemoryInstance } from "./application.ts";
 import { MemoryBridge, pageHostFor, type SpeakingFrame } from "./bridge.ts";
 import {
   MemoryClipboard,
@@ -29,7 +29,7 @@ export { ExitNow } from "../common/exit-now.ts";
 export { chooseEntry } from "./desktop.ts";
 export { MemoryPage, MemoryStorage };
 
-export interface MemoryOptions extends Partial<Omit<ApplicationFacts, "platform">> {
+export interface MemoryOptions extends Partial<Omit<MemoryFacts, "platform">> {
   readonly platform?: "darwin" | "win32" | "linux";
   /** False for a test of the application's start: `becomeReady` then says when. True when left out. */
   readonly isReady?: boolean;

@@ -1,21 +1,8 @@
 import type { Plain } from "../../app/platform/events.ts";
-import type {
-  ConsoleMessage,
-  Frame,
-  KeyPress,
-  MenuRequest,
-  NavigationRequest,
-  Page,
-  PageOptions,
-  PageQuestion,
-  Picture,
-  PopupRequest,
-  UnloadQuestion,
-  WindowAnswer,
-  WindowRequest,
-} from "../../app/platform/pages.ts";
+import type { KeyPress, Page, PageOptions, Picture, PopupRequest } from "../../app/platform/pages.ts";
 import { goneError } from "../common/gone.ts";
-import { Rule, refused, Signal } from "../common/signal.ts";
+import { PageSignals } from "../common/page-signals.ts";
+import { refused, Signal } from "../common/signal.ts";
 import { MemoryDevTools } from "./devtools.ts";
 import { MemoryFrame } from "./frames.ts";
 import { PageLoads } from "./loads.ts";
@@ -29,51 +16,11 @@ import type { World } from "./world.ts";
  * A page without a document: it keeps its address, its frames and what it was sent. A test raises any of its events,
  * or does what a page or its user does (`navigate`, `press`, `openWindow`, `crash`).
  */
-export class MemoryPage implements Page {
+export class MemoryPage extends PageSignals implements Page {
   readonly id: number;
   readonly options: PageOptions;
   readonly storage: MemoryStorage;
   readonly devTools: MemoryDevTools;
-
-  readonly willNavigate = new Signal<NavigationRequest>();
-  readonly navigationCommitted = new Signal<{
-    readonly url: string;
-    readonly status: number;
-    readonly isTopFrame: boolean;
-  }>();
-  readonly documentReady = new Signal<void>();
-  readonly loadFinished = new Signal<void>();
-  readonly keyPressed = new Signal<KeyPress>();
-  readonly menuRequested = new Signal<MenuRequest>();
-  readonly consoleMessage = new Signal<ConsoleMessage>();
-  readonly unresponsive = new Signal<void>();
-  readonly responsive = new Signal<void>();
-  readonly rendererGone = new Signal<{ readonly reason: string; readonly exitCode: number }>();
-  readonly destroyed = new Signal<void>();
-  readonly navigationStarted = new Signal<{
-    readonly url: string;
-    readonly isTopFrame: boolean;
-    readonly sameDocument: boolean;
-  }>();
-  readonly navigatedInPage = new Signal<{ readonly url: string; readonly isTopFrame: boolean }>();
-  readonly loadFailed = new Signal<{
-    readonly code: string;
-    readonly number: number;
-    readonly url: string;
-    readonly isTopFrame: boolean;
-    readonly frame: Frame | null;
-  }>();
-  readonly loadingChanged = new Signal<void>();
-  readonly titleChanged = new Signal<void>();
-  readonly mousePressed = new Signal<void>();
-  readonly zoomChanged = new Signal<void>();
-  readonly fullScreenChanged = new Signal<{ readonly entered: boolean }>();
-  readonly findResult = new Signal<{
-    readonly requestId: number;
-    readonly matches: number;
-    readonly activeMatch: number;
-    readonly final: boolean;
-  }>();
 
   /** What the application sent to this page, in order; `received` tells it as it comes. */
   readonly sent: { readonly event: string; readonly data: Plain }[] = [];
@@ -92,9 +39,6 @@ export class MemoryPage implements Page {
   readonly #topFrame: MemoryFrame;
   readonly #frames: MemoryFrame[] = [];
   readonly #loads: PageLoads;
-  readonly #windowRule = new Rule<(request: WindowRequest) => WindowAnswer>("onWindowRequest");
-  readonly #unloadRule = new Rule<() => "leave" | "stay" | UnloadQuestion>("onUnloadRequest");
-  readonly #questionRule = new Rule<(question: PageQuestion) => void>("onQuestion");
   #isDestroyed = false;
   #hasRenderer = true;
   #title = "";
@@ -103,6 +47,7 @@ export class MemoryPage implements Page {
   #finds = 0;
 
   constructor(world: World, storage: MemoryStorage, options: PageOptions) {
+    super();
     this.#world = world;
     this.id = world.nextId();
     this.options = options;
@@ -264,18 +209,6 @@ export class MemoryPage implements Page {
     return this.#note("page.closeNativeDialog");
   }
 
-  onWindowRequest(rule: (request: WindowRequest) => WindowAnswer): void {
-    this.#windowRule.set(rule);
-  }
-
-  onUnloadRequest(rule: () => "leave" | "stay" | UnloadQuestion): void {
-    this.#unloadRule.set(rule);
-  }
-
-  onQuestion(rule: (question: PageQuestion) => void): void {
-    this.#questionRule.set(rule);
-  }
-
   // What a page or its user does.
 
   /** The page goes somewhere by itself. Answers whether it may; the load then goes on, and `settle` waits for it. */
@@ -315,7 +248,7 @@ export class MemoryPage implements Page {
    */
   openWindow(url: string, request: PopupRequest | null = null, loads = true): MemoryView | null {
     const offer = new MemoryOffer(loads);
-    const answer = this.#windowRule.answer?.({ url, request, offer }) ?? "refuse";
+    const answer = this.windowRule.answer?.({ url, request, offer }) ?? "refuse";
     if (answer === "refuse") return null;
     try {
       answer(offer);
@@ -332,7 +265,7 @@ export class MemoryPage implements Page {
   /** A script of the page asks and stands still. Without a rule the answer is null. */
   ask(value: Plain, frame: MemoryFrame = this.#topFrame): Promise<string | null> {
     return new Promise((reply) => {
-      const rule = this.#questionRule.answer;
+      const rule = this.questionRule.answer;
       if (rule) rule({ frame, value: structuredClone(value), reply });
       else reply(null);
     });
@@ -355,7 +288,7 @@ export class MemoryPage implements Page {
   /** Whether the page's unload handlers keep it, after the rule and the user were asked. */
   staysWhenAsked(): boolean {
     if (!this.wantsToStay) return false;
-    const answer = this.#unloadRule.answer?.() ?? "stay";
+    const answer = this.unloadRule.answer?.() ?? "stay";
     if (typeof answer === "string") return answer === "stay";
     const leaves = this.#world.answers.leavesPage(answer);
     answer.answered?.(leaves);

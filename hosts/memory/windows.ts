@@ -1,6 +1,7 @@
-import type { Bounds, Refusable, Size } from "../../app/platform/events.ts";
-import type { AppWindow, WindowChange, WindowOptions, Windows } from "../../app/platform/windows.ts";
+import type { Bounds, Size } from "../../app/platform/events.ts";
+import type { AppWindow, WindowOptions, Windows } from "../../app/platform/windows.ts";
 import { refused, Signal } from "../common/signal.ts";
+import { WindowSignals } from "../common/window-signals.ts";
 import type { MemoryPage } from "./page.ts";
 import type { MemoryView } from "./views.ts";
 import type { World } from "./world.ts";
@@ -10,17 +11,10 @@ const FRAME: Size = { width: 0, height: 28 };
 const EMPTY: Bounds = { x: 0, y: 0, width: 0, height: 0 };
 
 /** A window that a test can look at, use like its user, and raise any event of. */
-export class MemoryWindow implements AppWindow {
+export class MemoryWindow extends WindowSignals implements AppWindow {
   readonly id: number;
   readonly page: MemoryPage;
   readonly options: WindowOptions;
-
-  readonly readyToShow = new Signal<void>();
-  readonly closing = new Signal<Refusable>();
-  readonly closed = new Signal<void>();
-  readonly changed = new Signal<WindowChange>();
-  readonly systemEndAsked = new Signal<void>();
-  readonly systemEnding = new Signal<void>();
 
   background: string | null;
   /** How the last `close` ends: true once closed, false when it was refused. */
@@ -38,6 +32,7 @@ export class MemoryWindow implements AppWindow {
   #keyboard: MemoryPage;
 
   constructor(world: World, windows: MemoryWindows, page: MemoryPage, options: WindowOptions) {
+    super();
     this.#world = world;
     this.#windows = windows;
     this.id = world.nextId();

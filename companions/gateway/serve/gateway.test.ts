@@ -45,7 +45,7 @@ function isAlive(pid: number): boolean {
 }
 
 test("tells who it is in a private record, and only becomes ready when it is", async () => {
-  profile.control.setFaults([{ id: "late", at: "gateway ready", do: "delay", ms: 300 }]);
+  profile.control.setFaults([{ id: "late", at: "gateway ready", do: "delay", ms: 1_500 }]);
   const child = profile.serve(port);
   await profile.control.until("fault");
   expect((await call("GET", "/readyz/core")).status).toBe(503);

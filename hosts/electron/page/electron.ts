@@ -17,6 +17,7 @@ export interface PageSide {
     sendSync(channel: string, ...sent: unknown[]): unknown;
     on(channel: string, listener: Heard): unknown;
     removeListener(channel: string, listener: Heard): unknown;
+    setMaxListeners(count: number): unknown;
   };
   readonly webUtils: { getPathForFile(file: object): string };
 }

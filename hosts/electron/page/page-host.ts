@@ -3,6 +3,8 @@ import { contextBridge, ipcRenderer, webUtils } from "./electron.ts";
 
 /** Answers how to stop. That function reaches the page, so it gives nothing of the engine back. */
 function hearOn(channel: string, hear: Parameters<typeof ipcRenderer.on>[1]): () => void {
+  // A page subscribes as often as it likes. From the eleventh time on, the engine would take that for a leak.
+  ipcRenderer.setMaxListeners(0);
   ipcRenderer.on(channel, hear);
   return () => {
     ipcRenderer.removeListener(channel, hear);
@@ -31,7 +33,15 @@ export const pageHost: PageHost = {
   },
 
   expose: (name, functions) => contextBridge.exposeInMainWorld(name, functions),
-  pathOf: async (file) => (file instanceof File ? webUtils.getPathForFile(file) : ""),
+
+  async pathOf(file) {
+    try {
+      return webUtils.getPathForFile(file);
+    } catch {
+      // The page has passed something that is no file.
+      return "";
+    }
+  },
 
   runInPage(code) {
     // The engine takes the function's text into the page's world.

@@ -1,0 +1,94 @@
+import { EventEmitter } from "node:events";
+import type { Session, WebContents } from "electron";
+import { beforeEach, expect, test, vi } from "vitest";
+import { ElectronPage } from "./page.ts";
+import { ElectronStorage } from "./storage.ts";
+
+/** What the host makes of the engine's news, on an engine that only says what its documentation promises. */
+
+vi.mock("electron", () => ({
+  webFrameMain: { fromId: () => undefined },
+}));
+
+class Contents extends EventEmitter {
+  readonly id = 1;
+  readonly debugger = new EventEmitter();
+  readonly reload = vi.fn();
+  isBusy = false;
+  isDestroyed = () => false;
+  isLoading = () => this.isBusy;
+  getURL = () => "pellowmarsh-app://desktop/";
+  setWindowOpenHandler() {}
+  start(url: string) {
+    this.isBusy = true;
+    this.emit("did-start-loading");
+    this.emit("did-start-navigation", { url, isMainFrame: true, isSameDocument: false });
+  }
+  stop() {
+    this.isBusy = false;
+    this.emit("did-stop-loading");
+  }
+}
+
+let contents: Contents;
+let page: ElectronPage;
+let handle: (request: Request) => Promise<Response>;
+let storage: ElectronStorage;
+
+beforeEach(() => {
+  contents = new Contents();
+  const protocol = {
+    handle: (_scheme: string, handler: typeof handle) => {
+      handle = handler;
+    },
+  };
+  storage = new ElectronStorage("main", { protocol } as unknown as Session, () => page);
+  page = new ElectronPage(contents as unknown as WebContents, storage, {});
+});
+
+test.each([
+  ["null", undefined, "null"],
+  ["https://stranger.example", "pellowmarsh-app://desktop", "https://stranger.example"],
+  [undefined, undefined, null],
+])("a private address hears who really asks: %s", async (initiatorOrigin, header, expected) => {
+  const seen: (string | null)[] = [];
+  await storage.serve("pellowmarsh-app", async (request) => {
+    seen.push(request.headers.get("origin"));
+    return new Response();
+  });
+  const request = new Request("pellowmarsh-app://desktop/api", { headers: header ? { origin: header } : {} });
+  await handle(Object.assign(request, { initiatorOrigin }));
+  expect(seen).toEqual([expected]);
+});
+
+test("the engine's page in place of a document that failed is no finished load", async () => {
+  const events: string[] = [];
+  page.documentReady.listen(() => events.push("document"));
+  page.loadFinished.listen(() => events.push("finished"));
+  page.loadFailed.listen(({ code }) => events.push(code));
+  const reloaded = page.reload();
+  contents.start("http://a/");
+  contents.emit("did-fail-load", {}, -102, "ERR_CONNECTION_REFUSED", "http://a/", true, 1, 1);
+  contents.emit("dom-ready");
+  contents.emit("did-finish-load");
+  contents.stop();
+  await expect(reloaded).rejects.toMatchObject({ code: "ERR_CONNECTION_REFUSED", url: "http://a/" });
+  expect(events).toEqual(["ERR_CONNECTION_REFUSED"]);
+
+  contents.emit("did-frame-navigate", {}, "http://a/", 200, "", true, 1, 1);
+  contents.emit("dom-ready");
+  contents.emit("did-finish-load");
+  expect(events.slice(1)).toEqual(["document", "finished"]);
+});
+
+test("a reload that ends without a word fails, and one that is replaced counts as aborted", async () => {
+  const refused = page.reload();
+  contents.start("http://a/");
+  contents.stop();
+  await expect(refused).rejects.toMatchObject({ code: "ERR_FAILED" });
+
+  const replaced = page.reload();
+  contents.start("http://a/");
+  contents.start("http://b/");
+  await expect(replaced).rejects.toMatchObject({ code: "ERR_ABORTED", url: "http://b/" });
+});
