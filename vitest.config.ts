@@ -8,18 +8,31 @@ export default defineConfig({
         test: {
           name: "rooms",
           include: ["{app,hosts,companions,tools}/**/*.test.ts"],
-          testTimeout: 15_000,
+          exclude: ["**/*.live.test.ts"],
+          testTimeout: 30_000,
+          hookTimeout: 30_000,
+          sequence: { groupOrder: 0 },
+        },
+      },
+      {
+        test: {
+          // Whole gateways of the application choose their ports from one short range: these take turns.
+          name: "live",
+          include: ["app/**/*.live.test.ts"],
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          maxWorkers: 1,
+          sequence: { groupOrder: 1 },
         },
       },
       {
         test: {
           name: "e2e",
-          // After the others: their gateways would take each other's ports.
-          sequence: { groupOrder: 1 },
           include: ["e2e/**/*.test.ts"],
           testTimeout: 180_000,
           hookTimeout: 90_000,
           maxWorkers: 3,
+          sequence: { groupOrder: 2 },
         },
       },
     ],

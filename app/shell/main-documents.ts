@@ -76,11 +76,17 @@ export class MainDocuments {
   async load(window: AppWindow, url: string): Promise<boolean> {
     this.#loads += 1;
     const load = this.#loads;
+    const hasRival = this.#isChanging;
     this.#isChanging = true;
     try {
       await window.page.load(url);
       return load === this.#loads;
     } catch (error) {
+      if (hasRival && load === this.#loads && !window.isDestroyed) {
+        // The engine let the older load win. Now it is this one's turn.
+        this.#isChanging = false;
+        return this.load(window, url);
+      }
       const isReplaced = load !== this.#loads || window.page.isTopFrameLoading;
       if (isReplaced && !window.isDestroyed) return false;
       this.#blank.add(window);
