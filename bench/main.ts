@@ -3,12 +3,12 @@ import { execFileSync, spawn } from "node:child_process";
 import { mkdtempSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { TestProfile } from "../companions/gateway/testing.ts";
+import type { DevToolsPage } from "../e2e/devtools-page.ts";
 import { Desk, type RunningApplication } from "../e2e/running-application.ts";
 
 const BUILD = join(process.cwd(), "build");
 const ROUNDS = 5;
 const CALLS = 300;
-const DOWNLOAD = "/api/companion/download?bytes=104857600";
 
 const median = (values: readonly number[]) => [...values].sort((a, b) => a - b)[values.length >> 1] ?? 0;
 const tell = (what: string, value: string, note = "") =>
@@ -80,50 +80,43 @@ try {
 
   const { application } = await startToReady(desk);
   const page = await application.controlUi();
-  const timeCalls = (address: string, options: string) =>
-    page.run<number>(`(async () => {
+  const { httpUrl, authToken } = await page.run<{ httpUrl: string; authToken: string }>(
+    "pellowmarshDesktop.getGatewayConnection()",
+  );
+  // The same browser on a page of the gateway's own origin: what the calls cost without the application between.
+  const direct = await application.openTab(`${httpUrl}/healthz`);
+  const options = JSON.stringify({ headers: { authorization: `Bearer ${authToken}` } });
+  const timeCalls = (from: DevToolsPage) =>
+    from.run<number>(`(async () => {
       const times = [];
       for (let call = 0; call < ${CALLS}; call++) {
         const startedAt = performance.now();
-        await fetch(${JSON.stringify(address)}, ${options});
+        await (await fetch("/api/companion/echo", ${options})).text();
         times.push(performance.now() - startedAt);
       }
       return times.sort((a, b) => a - b)[times.length >> 1];
     })()`);
-  const { httpUrl, authToken } = await page.run<{ httpUrl: string; authToken: string }>(
-    "pellowmarshDesktop.getGatewayConnection()",
-  );
-  // Without its token the gateway refuses this call, which costs it as much as answering.
-  const direct = await timeCalls(`${httpUrl}/api/companion/echo`, '{mode: "no-cors"}');
-  const forwarded = await timeCalls("/api/companion/echo", "{}");
-  tell("API call, directly", `${direct.toFixed(2)} ms`);
-  tell(
-    "API call, through the scheme",
-    `${forwarded.toFixed(2)} ms`,
-    `${(forwarded - direct).toFixed(2)} ms more`,
-  );
+  const download = (from: DevToolsPage) =>
+    from.run<number>(`(async () => {
+      const startedAt = performance.now();
+      const reader = (await fetch("/api/companion/download?bytes=104857600", ${options})).body.getReader();
+      let bytes = 0;
+      for (let part = await reader.read(); !part.done; part = await reader.read()) bytes += part.value.length;
+      return bytes / 1e3 / (performance.now() - startedAt);
+    })()`);
 
+  const [directCall, call] = [await timeCalls(direct), await timeCalls(page)];
+  tell("API call, directly", `${directCall.toFixed(2)} ms`);
+  tell("API call, through the scheme", `${call.toFixed(2)} ms`, `${(call - directCall).toFixed(2)} ms more`);
   const idle = residentMegabytes(application.child.pid);
-  const startedAt = performance.now();
-  const response = await fetch(httpUrl + DOWNLOAD, { headers: { authorization: `Bearer ${authToken}` } });
-  let bytes = 0;
-  for await (const chunk of response.body ?? []) bytes += chunk.length;
-  const directRate = bytes / 1e3 / (performance.now() - startedAt);
-  const rate = await page.run<number>(`(async () => {
-    const startedAt = performance.now();
-    const reader = (await fetch(${JSON.stringify(DOWNLOAD)})).body.getReader();
-    let bytes = 0;
-    for (let part = await reader.read(); !part.done; part = await reader.read()) bytes += part.value.length;
-    return bytes / 1e3 / (performance.now() - startedAt);
-  })()`);
-  tell("100 MB, directly", `${directRate.toFixed(0)} MB/s`);
-  tell(
-    "100 MB, through the scheme",
-    `${rate.toFixed(0)} MB/s`,
-    `${Math.round((100 * rate) / directRate)} % of it`,
-  );
+  const rates: number[][] = [];
+  for (let round = 0; round < 3; round++) rates.push([await download(direct), await download(page)]);
+  const [directRate, rate] = [0, 1].map((column) => median(rates.map((row) => row[column] ?? 0)));
+  tell("100 MB, directly", `${directRate?.toFixed(0)} MB/s`);
+  const share = Math.round((100 * (rate ?? 0)) / (directRate ?? 1));
+  tell("100 MB, through the scheme", `${rate?.toFixed(0)} MB/s`, `${share} % of it`);
   tell("memory of the main process, idle", `${idle.toFixed(0)} MB`);
-  tell("… after the download", `${residentMegabytes(application.child.pid).toFixed(0)} MB`);
+  tell("… after the downloads", `${residentMegabytes(application.child.pid).toFixed(0)} MB`);
   await application.end("SIGTERM");
 } finally {
   await desk.clear();

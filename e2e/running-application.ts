@@ -175,6 +175,14 @@ export class RunningApplication {
     return this.page(/^https:\/\/desktop\.pellowmarsh-app\.invalid\//);
   }
 
+  /** Opens an ordinary tab of the same browser. */
+  async openTab(address: string): Promise<DevToolsPage> {
+    await fetch(`http://127.0.0.1:${this.port}/json/new?${address}`, { method: "PUT" });
+    const page = await this.page(new RegExp(`^${address}$`));
+    await page.until(`document.readyState === "complete" && location.href === ${JSON.stringify(address)}`);
+    return page;
+  }
+
   /** Answers the exit status. */
   async end(signal?: NodeJS.Signals): Promise<number | null> {
     if (signal) this.child.kill(signal);
