@@ -75,13 +75,13 @@ it("leaves a newer version's profile alone, says so, and goes on when it may", a
   const starts = eventsOf("gateway").filter(({ event }) => event === "started").length;
 
   const application = await desk.launch();
-  const page = await bootPage(application, "recovery.title");
+  const page = await bootPage(application, "newer.title");
   expect(await page.run("document.querySelector('#details').textContent")).toContain("newer version");
 
   const inspections = logged("profile_inspect_finished").length;
   await press(page, "action.resume");
   await eventually("another look", () => logged("profile_inspect_finished").length > inspections);
-  await bootPage(application, "recovery.title");
+  await bootPage(application, "newer.title");
   expect(eventsOf("gateway").filter(({ event }) => event === "started")).toHaveLength(starts);
   expect(readFileSync(config, "utf8")).toBe(newer);
 

@@ -32,6 +32,12 @@ const en = {
   "recovery.interrupted": "An earlier change was interrupted. Pellowmarsh can finish it or undo it.",
   "recovery.workspace": "Choose the folder you want to keep working in.",
   "recovery.help": "Copy the diagnostics and send them to support, or look at the folder yourself.",
+  "newer.title": "This profile comes from a newer Pellowmarsh",
+  "newer.message":
+    "This version can’t open it without damage. Install the latest Pellowmarsh, then open it again. Your data stays as it is.",
+  "saving.title": "Your profile is still being saved",
+  "saving.message":
+    "An earlier change is being finished in the background. Wait a moment, then choose “Continue”.",
   "action.resume": "Continue",
   "action.retry": "Start over",
   "action.keychain": "Open Keychain Access",
@@ -85,6 +91,12 @@ const de: Texts = {
   "recovery.workspace": "Wählen Sie den Ordner, in dem Sie weiterarbeiten möchten.",
   "recovery.help":
     "Kopieren Sie die Diagnosedaten, und senden Sie sie an den Support, oder sehen Sie sich den Ordner selbst an.",
+  "newer.title": "Dieses Profil stammt aus einem neueren Pellowmarsh",
+  "newer.message":
+    "Diese Version kann es nicht öffnen, ohne es zu beschädigen. Installieren Sie das neueste Pellowmarsh, und öffnen Sie es erneut. Ihre Daten bleiben erhalten.",
+  "saving.title": "Ihr Profil wird noch gespeichert",
+  "saving.message":
+    "Eine frühere Änderung wird im Hintergrund abgeschlossen. Warten Sie einen Moment, und wählen Sie dann „Weiter“.",
   "action.resume": "Weiter",
   "action.retry": "Neu starten",
   "action.keychain": "Schlüsselbundverwaltung öffnen",
@@ -134,6 +146,12 @@ const fr: Texts = {
     "Une modification précédente a été interrompue. Pellowmarsh peut la terminer ou l’annuler.",
   "recovery.workspace": "Choisissez le dossier dans lequel vous voulez continuer à travailler.",
   "recovery.help": "Copiez le diagnostic et envoyez-le à l’assistance, ou examinez le dossier vous-même.",
+  "newer.title": "Ce profil vient d’une version plus récente de Pellowmarsh",
+  "newer.message":
+    "Cette version ne peut pas l’ouvrir sans l’endommager. Installez la dernière version de Pellowmarsh, puis ouvrez-le à nouveau. Vos données restent intactes.",
+  "saving.title": "Votre profil est encore en cours d’enregistrement",
+  "saving.message":
+    "Une modification précédente se termine en arrière-plan. Patientez un instant, puis choisissez « Continuer ».",
   "action.resume": "Continuer",
   "action.retry": "Relancer",
   "action.keychain": "Ouvrir Trousseaux d’accès",
@@ -181,6 +199,12 @@ const es: Texts = {
   "recovery.interrupted": "Se interrumpió un cambio anterior. Pellowmarsh puede completarlo o deshacerlo.",
   "recovery.workspace": "Elija la carpeta en la que quiere seguir trabajando.",
   "recovery.help": "Copie los diagnósticos y envíelos al servicio de soporte, o examine la carpeta.",
+  "newer.title": "Este perfil es de una versión más reciente de Pellowmarsh",
+  "newer.message":
+    "Esta versión no puede abrirlo sin dañarlo. Instale la última versión de Pellowmarsh y vuelva a abrirlo. Sus datos se conservan.",
+  "saving.title": "Su perfil aún se está guardando",
+  "saving.message":
+    "Un cambio anterior está terminando en segundo plano. Espere un momento y elija «Continuar».",
   "action.resume": "Continuar",
   "action.retry": "Reiniciar",
   "action.keychain": "Abrir Acceso a Llaveros",
@@ -230,6 +254,12 @@ const ja: Texts = {
     "以前の変更が中断されています。Pellowmarsh で変更を完了するか、元に戻すことができます。",
   "recovery.workspace": "作業を続けるフォルダーを選んでください。",
   "recovery.help": "診断情報をコピーしてサポートに送るか、フォルダーをご自身で確認してください。",
+  "newer.title": "このプロファイルは新しいバージョンの Pellowmarsh のものです",
+  "newer.message":
+    "このバージョンで開くとプロファイルが壊れるおそれがあります。最新の Pellowmarsh をインストールしてから、もう一度開いてください。データはそのまま残ります。",
+  "saving.title": "プロファイルを保存しています",
+  "saving.message":
+    "以前の変更をバックグラウンドで完了しています。しばらく待ってから「続ける」を選んでください。",
   "action.resume": "続ける",
   "action.retry": "起動し直す",
   "action.keychain": "キーチェーンアクセスを開く",
@@ -273,6 +303,11 @@ const zhHans: Texts = {
   "recovery.interrupted": "之前的一次更改被中断。Pellowmarsh 可以完成或撤销它。",
   "recovery.workspace": "请选择您要继续工作的文件夹。",
   "recovery.help": "请复制诊断信息并发送给支持人员，或自行查看该文件夹。",
+  "newer.title": "此配置来自更新版本的 Pellowmarsh",
+  "newer.message":
+    "当前版本无法在不损坏它的情况下打开。请安装最新版 Pellowmarsh，然后重新打开。您的数据会保持不变。",
+  "saving.title": "您的配置仍在保存",
+  "saving.message": "先前的更改正在后台完成。请稍候，然后选择“继续”。",
   "action.resume": "继续",
   "action.retry": "重新启动",
   "action.keychain": "打开“钥匙串访问”",

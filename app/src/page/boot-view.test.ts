@@ -53,6 +53,10 @@ describe("what the boot page shows", () => {
   });
 });
 
+it("says what to do about a profile from a newer version", () => {
+  expect(view("profile", null, { stable_code: "config_newer" }).title).toBe("newer.title");
+});
+
 it("speaks English to those whose language it lacks", () => {
   expect(textsFor("ja")["action.quit"]).toBe("終了");
   expect(textsFor("xx")["action.quit"]).toBe("Quit");

@@ -40,6 +40,12 @@ const PROBLEMS: readonly (readonly [RegExp, TextKey, TextKey])[] = [
   [/^runtime_root_missing|files of the Control UI are missing/, "missing.title", "missing.message"],
 ];
 
+/** What the engine found, where it can be said in plain words. */
+const FINDINGS: Readonly<Record<string, readonly [TextKey, TextKey]>> = {
+  config_newer: ["newer.title", "newer.message"],
+  profile_operation_running: ["saving.title", "saving.message"],
+};
+
 const action = (name: ActionName): ViewAction => ({ name });
 const QUIT = action("quit");
 const LOG = action("showLog");
@@ -88,7 +94,8 @@ export function bootView({ status, error, recovery }: BootState, isSlow: boolean
 function recoveryView(inspection: RecoveryInspection, error: string | null): BootView {
   const allows = (name: string) => inspection.allowed_actions.includes(name);
   const actions: ViewAction[] = [];
-  const message: TextKey[] = ["recovery.message"];
+  const finding = FINDINGS[inspection.stable_code];
+  const message: TextKey[] = [finding?.[1] ?? "recovery.message"];
   if (allows("recover-transaction")) {
     actions.push(action("recoverTransaction"));
     message.push("recovery.interrupted");
@@ -101,9 +108,9 @@ function recoveryView(inspection: RecoveryInspection, error: string | null): Boo
     actions.push(action("chooseWorkspace"));
     message.push("recovery.workspace");
   }
-  if (actions.length === 0) message.push("recovery.help");
+  if (actions.length === 0 && !finding) message.push("recovery.help");
   return {
-    title: "recovery.title",
+    title: finding?.[0] ?? "recovery.title",
     message,
     phase: null,
     actions: [...actions, action("resume")],
