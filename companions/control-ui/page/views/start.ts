@@ -85,7 +85,12 @@ export function startView(state: DesktopState): () => HTMLElement[] {
           "ul",
           { className: "list" },
           ...tasks.map((task) =>
-            h("li", {}, h("span", {}, `Task ${task.id.slice(0, 8)}`), h("button", { onclick: end(task) }, "End")),
+            h(
+              "li",
+              {},
+              h("span", {}, `Task ${task.id.slice(0, 8)}`),
+              h("button", { onclick: end(task) }, "End"),
+            ),
           ),
         ),
         h(
