@@ -23,6 +23,8 @@ const pages = {
   "chromium/page/bridge.js": { entry: "hosts/chromium/page/bridge.ts", format: "iife" },
   "control-ui/assets/app.js": { entry: "companions/control-ui/page/app.ts", format: "esm" },
   "resources/boot.js": { entry: "app/src/page/boot.ts", format: "iife" },
+  // An application that runs from its sources shows the page where it stands.
+  "../app/src/boot.js": { entry: "app/src/page/boot.ts", format: "iife" },
   "control-ui/assets/worker.js": { entry: "companions/control-ui/page/worker.ts", format: "esm" },
 };
 
