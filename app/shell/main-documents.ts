@@ -13,8 +13,8 @@ export class MainDocuments {
   /** Windows whose last document did not arrive. */
   readonly #blank = new WeakSet<AppWindow>();
   #loads = 0;
-  /** Our newest load while it is under way: what the window shows now will not stay. */
-  #arriving: Promise<void> | null = null;
+  /** A load of ours is under way: what the window shows now will not stay. */
+  #isChanging = false;
 
   constructor(windows: Pick<DesktopWindows, "currentMainWindow">, bootPagePath: string) {
     this.#windows = windows;
@@ -51,7 +51,7 @@ export class MainDocuments {
   /** Puts the Control UI back where the boot page stands. When it does not arrive, the boot page returns. */
   async loadDesktopRendererIntoCurrentWindow(): Promise<void> {
     const window = this.#windows.currentMainWindow();
-    if (!window || (!this.#arriving && this.isCurrentWindowAtDesktopRenderer(window))) return;
+    if (!window || (!this.#isChanging && this.isCurrentWindowAtDesktopRenderer(window))) return;
     try {
       await this.loadDesktopRenderer(window);
     } catch (error) {
@@ -69,33 +69,24 @@ export class MainDocuments {
   async restoreMainWindowToBootPage(): Promise<void> {
     const window = this.#windows.currentMainWindow();
     const isThere = window && !this.#blank.has(window) && window.page.url.startsWith("file:");
-    if (this.#arriving || !isThere) await this.loadBootPage();
+    if (this.#isChanging || !isThere) await this.loadBootPage();
   }
 
   /** Answers false when another load took this one's place. */
   async load(window: AppWindow, url: string): Promise<boolean> {
     this.#loads += 1;
     const load = this.#loads;
-    const older = this.#arriving;
-    const arriving = window.page.load(url);
-    this.#arriving = arriving;
+    this.#isChanging = true;
     try {
-      await arriving;
+      await window.page.load(url);
       return load === this.#loads;
     } catch (error) {
-      if (older && load === this.#loads && !window.isDestroyed) {
-        // The engine let the older load win. Once that one has arrived, it is our turn.
-        await older.catch(() => {});
-        if (load !== this.#loads) return false;
-        this.#arriving = null;
-        return this.load(window, url);
-      }
       const isReplaced = load !== this.#loads || window.page.isTopFrameLoading;
       if (isReplaced && !window.isDestroyed) return false;
       this.#blank.add(window);
       throw error;
     } finally {
-      if (load === this.#loads) this.#arriving = null;
+      if (load === this.#loads) this.#isChanging = false;
     }
   }
 }

@@ -266,18 +266,6 @@ describe("the open flow", () => {
     if (!window) throw new Error("There is no main window.");
     await Promise.all([documents.loadDesktopRenderer(window), documents.restoreMainWindowToBootPage()]);
     expect(stage.page?.url).toBe(BOOT_PAGE);
-
-    // An engine can also refuse the newer load, because the older one has come too far.
-    const { page } = window;
-    const load = page.load.bind(page);
-    let loads = 0;
-    page.load = async (url) => {
-      loads += 1;
-      if (loads === 2) throw new Error("ERR_ABORTED");
-      await load(url);
-    };
-    await Promise.all([documents.loadBootPage(), documents.loadDesktopRendererIntoCurrentWindow()]);
-    expect(stage.page?.url).toBe(CONTROL_UI);
   });
 
   it("says that everything is ready after a restart, unless it says so itself", async () => {

@@ -75,7 +75,8 @@ export class NavigationGuard {
 
   /** The page is about to be left: answers whether it may, or null when it is not a navigation but the end. */
   leaving(): boolean | null {
-    const mayLeave = this.#mayLeave;
+    // Of two loads of the application in quick succession, the browser announces only one.
+    const mayLeave = this.#mayLeave ?? (this.#ownLoads.size > 0 || null);
     this.#mayLeave = null;
     if (mayLeave === false) {
       this.#isRequested = false;
