@@ -31,7 +31,8 @@ export default defineConfig({
           include: ["e2e/**/*.test.ts"],
           testTimeout: 180_000,
           hookTimeout: 90_000,
-          maxWorkers: 3,
+          // Side by side they race for ports and processors: quick for people, but a build wants to be sure.
+          maxWorkers: process.env.CI ? 1 : 3,
           sequence: { groupOrder: 2 },
         },
       },
