@@ -93,10 +93,11 @@ it("says who holds the profile, and goes on when it is free", async () => {
   const page = await application.controlUi();
   const problem = "document.querySelector('[role=alert] p')?.textContent";
   await page.until(`${problem}?.includes("Quit every Pellowmarsh app or terminal using it")`);
-  const failures = logged("desktop_open_failed").length;
+  // The page hears of it a moment before the start has settled.
+  await eventually("the first refusal", () => logged("desktop_open_failed").length === 1);
 
   await pressButton(page, "Restart the gateway");
-  await eventually("the second refusal", () => logged("desktop_open_failed").length > failures);
+  await eventually("the second refusal", () => logged("desktop_open_failed").length === 2);
   await page.until(`${problem}?.includes("Another Pellowmarsh runtime is still using this profile")`);
   expect(isAlive(Number(other.pid))).toBe(true);
 

@@ -47,3 +47,14 @@ it("lets nobody in who does not know its password, neither to the application no
   expect(asked).toEqual([]);
   proxy.close();
 });
+
+it("outlives a visitor that is refused and breaks off", async () => {
+  const proxy = new StorageProxy(makeCertificate(), "password");
+  const client = connect(await proxy.port, "127.0.0.1");
+  client.write("CONNECT 127.0.0.1:1 HTTP/1.1\r\n\r\n");
+  await once(client, "data");
+  client.resetAndDestroy();
+  // An error that nobody hears would end this process.
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  proxy.close();
+});

@@ -75,6 +75,8 @@ export class StorageProxy {
       socket.on("close", () => this.#sockets.delete(socket));
     });
     this.#server.on("connect", (request: IncomingMessage, socket: Socket, head: Buffer) => {
+      // The browser drops connections as it likes, and this one is no longer the server's.
+      socket.on("error", () => socket.destroy());
       if (this.#knows(request)) this.#connect(request.url ?? "", socket, head);
       else socket.end(`HTTP/1.1 407 Who is there?\r\nproxy-authenticate: ${CHALLENGE}\r\n\r\n`);
     });
@@ -112,8 +114,6 @@ export class StorageProxy {
   }
 
   #connect(place: string, socket: Socket, head: Buffer): void {
-    // The browser drops connections as it likes; each end closes the other.
-    socket.on("error", () => socket.destroy());
     if (head.length > 0) socket.unshift(head);
     if (schemeOfHost(place)) {
       socket.write("HTTP/1.1 200 OK\r\n\r\n");
