@@ -1,5 +1,6 @@
 import type { Clock } from "./clock.ts";
 import type { DesktopLog } from "./desktop-log.ts";
+import { messageOf } from "./message-of.ts";
 
 /** In the order in which a normal start passes them. */
 export type DesktopBootPhase = "profile" | "gateway-start" | "gateway-health" | "control" | "ready";
@@ -65,7 +66,7 @@ export class BootStatus {
 
   /** Publishes a failure. It stays until the next phase, or until an operation clears it. */
   sendBootError(failure: unknown): void {
-    const message = failure instanceof Error ? failure.message : String(failure);
+    const message = messageOf(failure);
     const code = failure instanceof DesktopStartupError ? { code: failure.code } : {};
     this.error = { message, at: this.#now(), ...code };
     this.#deps.send("onBootError", this.error);

@@ -18,6 +18,7 @@ import {
   DESKTOP_MAIN_WINDOW_CLOSE_BEHAVIORS,
   type DesktopMainWindowCloseBehavior,
 } from "./desktop-window-lifecycle.ts";
+import { recordOf } from "./record.ts";
 
 /** What the Control UI receives. */
 export interface DesktopPreferencesSnapshot {
@@ -102,7 +103,7 @@ export class DesktopPreferencesStore {
 
   /** Checks a page's change at once, and completes after it has been written. */
   async save(payload: unknown): Promise<DesktopPreferencesSnapshot> {
-    const patch = (typeof payload === "object" && payload !== null ? payload : {}) as Record<string, unknown>;
+    const patch = recordOf(payload) ?? {};
     const changes: Record<string, unknown> = {};
     for (const [name, { member, isValid, refusal }] of Object.entries(PATCH)) {
       const value = patch[name];

@@ -2,6 +2,7 @@ import {
   DESKTOP_MAIN_WINDOW_CLOSE_BEHAVIORS,
   type DesktopMainWindowCloseBehavior,
 } from "./desktop-window-lifecycle.ts";
+import { recordOf } from "./record.ts";
 
 export const DESKTOP_WORKBENCH_PREVIEW_MODES = ["full", "offline"] as const;
 export type DesktopWorkbenchPreviewMode = (typeof DESKTOP_WORKBENCH_PREVIEW_MODES)[number];
@@ -40,12 +41,6 @@ export function isBoolean(value: unknown): value is boolean {
   return typeof value === "boolean";
 }
 
-function asRecord(value: unknown): Readonly<Record<string, unknown>> | null {
-  return typeof value === "object" && value !== null && !Array.isArray(value)
-    ? (value as Record<string, unknown>)
-    : null;
-}
-
 export function defaultDesktopMainWindowCloseBehavior(
   platform: NodeJS.Platform,
 ): DesktopMainWindowCloseBehavior {
@@ -69,7 +64,7 @@ export function normalizeDesktopPreferences(
   platform: NodeJS.Platform,
 ): DesktopPreferencesRecord {
   const defaults = defaultDesktopPreferences(platform);
-  const stored = asRecord(parsed);
+  const stored = recordOf(parsed);
   const schema = stored?.schema_version;
   if (!stored || typeof schema !== "number" || !Number.isSafeInteger(schema) || schema < 1) {
     return { value: defaults, writable: true };
@@ -83,7 +78,7 @@ export function normalizeDesktopPreferences(
 
 /** The canonical text. Nothing is coerced: a document that is not exactly valid is a fault of the caller. */
 export function serializeDesktopPreferences(document: unknown): string {
-  const record = asRecord(document);
+  const record = recordOf(document);
   const isValid =
     record?.schema_version === 3 &&
     Object.keys(record).length === NAMES.length + 1 &&

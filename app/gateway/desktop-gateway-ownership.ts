@@ -1,4 +1,5 @@
 import { type Clock, sleep, systemClock } from "../core/clock.ts";
+import { recordOf } from "../core/record.ts";
 import { postToLoopback } from "./loopback-request.ts";
 import {
   DESKTOP_GATEWAY_LIFECYCLE_PROTOCOL,
@@ -8,7 +9,6 @@ import {
   isSameProof,
 } from "./ownership-proofs.ts";
 import {
-  asJsonObject,
   createDesktopGatewayInstanceNonce,
   type DesktopGatewayLaunchAuthority,
   type DesktopGatewayOwnershipRecord,
@@ -77,7 +77,7 @@ const IDENTITY_FIELDS = [
 
 /** Reads the answer to a challenge: exactly the identity, the challenge and the proof. */
 function parseIdentityPayload(value: unknown) {
-  const payload = asJsonObject(value);
+  const payload = recordOf(value);
   const identity = parseDesktopGatewayIdentity(payload);
   if (!payload || !identity || Object.keys(payload).length !== IDENTITY_FIELDS.length + 2) return null;
   const { challenge, proof } = payload;
@@ -222,12 +222,7 @@ async function exchangeLifecycle(
   if (reply.status === 404 || reply.status === 405) return { kind: "unsupported" };
   if (!isExpected(reply.status)) return { kind: "rejected" };
   try {
-    const {
-      proof,
-      challenge: echoed,
-      action: answered,
-      ...rest
-    } = asJsonObject(JSON.parse(reply.text)) ?? {};
+    const { proof, challenge: echoed, action: answered, ...rest } = recordOf(JSON.parse(reply.text)) ?? {};
     const { lifecycle_protocol: protocol, ...received } = rest;
     const isProven =
       echoed === challenge &&
@@ -253,7 +248,7 @@ export async function readVerifiedDesktopGatewayActivity(
 ): Promise<DesktopGatewayActivityResult> {
   const reply = await exchangeLifecycle(record, "status", {}, Math.min(1000, timeoutMs));
   if (reply.kind !== "reply") return reply;
-  const counts = asJsonObject(reply.fields.activity);
+  const counts = recordOf(reply.fields.activity);
   const names = ["running", "queued", "waiting", "reservations", "auxiliary"];
   if (!counts || !hasExactly(reply.fields, ["activity"]) || !hasExactly(counts, names)) {
     return { kind: "rejected" };

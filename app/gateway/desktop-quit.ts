@@ -1,5 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 import type { DesktopExitPhase } from "../core/exit-state.ts";
+import { messageOf } from "../core/message-of.ts";
 import type { Refusable } from "../platform/events.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import { hasGatewayProcessExited } from "./gateway-children.ts";
@@ -185,7 +186,7 @@ export class DesktopQuit {
       this.#finish(succeeded, isFromSignal);
     } catch (error) {
       this.#deps.log("quit_finalize_failed", {
-        error: error instanceof Error ? error.message : String(error),
+        error: messageOf(error),
       });
     }
     // Whoever confirmed the quit is never kept in a half-stopped application.
@@ -204,7 +205,7 @@ export class DesktopQuit {
       } catch (error) {
         log("quit_gateway_final_signal_failed", {
           pid: child.pid ?? null,
-          error: error instanceof Error ? error.message : String(error),
+          error: messageOf(error),
         });
       }
     }

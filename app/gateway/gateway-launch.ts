@@ -4,6 +4,7 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
+import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
 import type { StartupStages } from "../core/startup-stages.ts";
 import type { GatewayRuntime, GatewayRuntimes } from "../profile/gateway-runtime.ts";
@@ -100,7 +101,7 @@ export function launchGateway(deps: GatewayLaunchDeps, plan: GatewayLaunchPlan):
     });
   } catch (error) {
     log.close();
-    throw new Error(`gateway failed to start: ${error instanceof Error ? error.message : error}`);
+    throw new Error(`gateway failed to start: ${messageOf(error)}`);
   }
   const observer = observeGatewayProcessLifecycle(child, {
     instanceId,

@@ -3,6 +3,7 @@ import type { BootStatus } from "../core/boot-status.ts";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { ExitState } from "../core/exit-state.ts";
+import { messageOf } from "../core/message-of.ts";
 import type { OpenAuthority, OpenFlowAuthority } from "../core/open-flow-authority.ts";
 import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
 import type { GatewayConnection } from "./gateway-connection.ts";
@@ -168,10 +169,7 @@ export class GatewayRestart {
     } catch (error) {
       // Whoever ended the series drives the gateway from here.
       if (this.#series !== series) return;
-      this.scheduleGatewayUnexpectedExitRestart(
-        error instanceof Error ? error.message : String(error),
-        false,
-      );
+      this.scheduleGatewayUnexpectedExitRestart(messageOf(error), false);
     }
   }
 }

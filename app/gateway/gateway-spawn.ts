@@ -3,6 +3,7 @@ import { readFile } from "node:fs/promises";
 import type { BootStatus } from "../core/boot-status.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { ExitState } from "../core/exit-state.ts";
+import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
 import type { StartupStages } from "../core/startup-stages.ts";
 import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
@@ -162,7 +163,7 @@ export class GatewaySpawn {
     } catch (error) {
       wasShown = false;
       log("onboarding_preboot_unavailable", {
-        error: error instanceof Error ? error.message : String(error),
+        error: messageOf(error),
       });
     }
     credential ??= await this.#deps.loadDesktopCredential();

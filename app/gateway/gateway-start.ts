@@ -1,5 +1,6 @@
 import type { BootStatus } from "../core/boot-status.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
+import { messageOf } from "../core/message-of.ts";
 import type { OpenFlowAuthority } from "../core/open-flow-authority.ts";
 import type { GatewayConnection } from "./gateway-connection.ts";
 import { gatewayExitLooksLikePortInUse } from "./gateway-output.ts";
@@ -117,7 +118,7 @@ export class GatewayStart {
           telemetry.finishGatewayStartTelemetry(attempt);
           return state;
         } catch (error) {
-          const message = error instanceof Error ? error.message : String(error);
+          const message = messageOf(error);
           const isPortLost = !isFixed && gatewayExitLooksLikePortInUse(message);
           if (isPortLost) log("gateway_port_retry", { attempt: number });
           if (isPortLost && number < attempts) continue;

@@ -3,6 +3,7 @@ import type { BootStatus } from "../core/boot-status.ts";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { ExitState } from "../core/exit-state.ts";
+import { messageOf } from "../core/message-of.ts";
 import type { GatewayChildren } from "./gateway-children.ts";
 import type { GatewayConnection } from "./gateway-connection.ts";
 import { waitForGatewayReadiness } from "./gateway-lifecycle.ts";
@@ -121,7 +122,7 @@ export class LateReadiness {
     } catch (error) {
       if (isCurrent()) {
         log("gateway_late_readiness_failed", {
-          error: error instanceof Error ? error.message : String(error),
+          error: messageOf(error),
         });
       }
     } finally {

@@ -2,6 +2,7 @@ import { createHash, randomBytes } from "node:crypto";
 import { realpathSync } from "node:fs";
 import { lstat, readFile } from "node:fs/promises";
 import { join, normalize, resolve } from "node:path";
+import { recordOf } from "../core/record.ts";
 import type { GatewayProcessOwnershipContext } from "./gateway-children.ts";
 
 export const DESKTOP_GATEWAY_OWNERSHIP_SCHEMA_VERSION = 1;
@@ -36,12 +37,6 @@ export interface DesktopGatewayLaunchAuthority {
   readonly port: number;
 }
 
-export function asJsonObject(value: unknown): Readonly<Record<string, unknown>> | null {
-  return typeof value === "object" && value !== null && !Array.isArray(value)
-    ? (value as Record<string, unknown>)
-    : null;
-}
-
 export function isIntegerBetween(value: unknown, least: number, most: number): value is number {
   return Number.isInteger(value) && (value as number) >= least && (value as number) <= most;
 }
@@ -62,7 +57,7 @@ export function isOwnershipToken(value: unknown): value is string {
 
 export function parseDesktopGatewayIdentity(value: unknown): DesktopGatewayIdentity | null {
   const { schema_version, protocol, profile_fingerprint, pid, start_identity, port, version } =
-    asJsonObject(value) ?? {};
+    recordOf(value) ?? {};
   return schema_version === DESKTOP_GATEWAY_OWNERSHIP_SCHEMA_VERSION &&
     protocol === DESKTOP_GATEWAY_OWNERSHIP_PROTOCOL &&
     isHexDigest(profile_fingerprint) &&
@@ -76,7 +71,7 @@ export function parseDesktopGatewayIdentity(value: unknown): DesktopGatewayIdent
 
 export function parseDesktopGatewayOwnershipRecord(value: unknown): DesktopGatewayOwnershipRecord | null {
   const identity = parseDesktopGatewayIdentity(value);
-  const instance_nonce = asJsonObject(value)?.instance_nonce;
+  const instance_nonce = recordOf(value)?.instance_nonce;
   return identity && isOwnershipToken(instance_nonce) ? { ...identity, instance_nonce } : null;
 }
 

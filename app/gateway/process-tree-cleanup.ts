@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { type Clock, systemClock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
+import { recordOf } from "../core/record.ts";
 import { hasGatewayProcessExited } from "./gateway-children.ts";
-import { asJsonObject } from "./ownership-record.ts";
 import { DESKTOP_QUIT_TERMINATION_MS, DesktopQuitBudget } from "./quit-budget.ts";
 import type { StartProcess } from "./windows-process-tree.ts";
 
@@ -54,7 +54,7 @@ function startHelper(launch: GatewayProcessCleanupContext, host: CleanupHost): C
 
 function isConfirmation(output: string): boolean {
   try {
-    const answer = asJsonObject(JSON.parse(output));
+    const answer = recordOf(JSON.parse(output));
     return (
       answer !== null &&
       Object.keys(answer).length === 2 &&

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { asJsonObject } from "./ownership-record.ts";
+import { recordOf } from "../core/record.ts";
 
 export const QUIT_DIALOG_COLOR_TOKENS = [
   "--bg-surface",
@@ -35,7 +35,7 @@ export interface DesktopQuitDialogCopy {
 
 /** Accepts a whole set of plain colours; one that is missing or malformed gives the empty palette. */
 export function normalizeDesktopQuitDialogPalette(value: unknown): DesktopQuitDialogPalette {
-  const colours = asJsonObject(value);
+  const colours = recordOf(value);
   const isColour = (colour: unknown) => typeof colour === "string" && /^#[0-9a-f]{6}$/i.test(colour);
   return colours && QUIT_DIALOG_COLOR_TOKENS.every((token) => isColour(colours[token]))
     ? Object.fromEntries(QUIT_DIALOG_COLOR_TOKENS.map((token) => [token, colours[token]]))
@@ -43,7 +43,7 @@ export function normalizeDesktopQuitDialogPalette(value: unknown): DesktopQuitDi
 }
 
 export function parseDesktopQuitDialogResponse(value: unknown): DesktopQuitDialogResponse | null {
-  const answer = asJsonObject(value);
+  const answer = recordOf(value);
   const isAnswer = answer && Object.keys(answer).length === 2 && typeof answer.remember === "boolean";
   const response = isAnswer ? answer.response : value;
   return QUIT_DIALOG_RESPONSES.find((known) => known === response) ?? null;

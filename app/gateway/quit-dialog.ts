@@ -1,11 +1,11 @@
 import { QUIT_DIALOG_RESPOND } from "../bridge/operations.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { DesktopLocaleId } from "../core/locale.ts";
+import { recordOf } from "../core/record.ts";
 import type { Bridge } from "../platform/bridge.ts";
 import type { Bounds, Size } from "../platform/events.ts";
 import type { Theme } from "../platform/theme.ts";
 import type { AppWindow, Windows } from "../platform/windows.ts";
-import { asJsonObject } from "./ownership-record.ts";
 import {
   buildDesktopQuitDialogHtml,
   type DesktopQuitDialogCopy,
@@ -89,7 +89,7 @@ export class DesktopQuitDialog {
         if (sender.page.id !== window.page.id) return;
         const response = parseDesktopQuitDialogResponse(value);
         if (!response || (response === "background" && options.background === undefined)) return;
-        const remember = options.remember !== undefined && asJsonObject(value)?.remember === true;
+        const remember = options.remember !== undefined && recordOf(value)?.remember === true;
         settle({ response, remember });
       });
       window.closed.listen(() => settle(CANCEL));

@@ -1,4 +1,5 @@
 import type { ChildProcess } from "node:child_process";
+import { messageOf } from "../core/message-of.ts";
 import type { OwnedGatewayQuit } from "./owned-gateway-quit.ts";
 import { DesktopQuitBudget } from "./quit-budget.ts";
 import type { DesktopQuitDeps, QuitAccount } from "./quit-deps.ts";
@@ -50,7 +51,7 @@ export class QuitDrain {
       succeeded = "value" in outcome && outcome.value;
     } catch (error) {
       this.#deps.log("quit_gateway_drain_failed", {
-        error: error instanceof Error ? error.message : String(error),
+        error: messageOf(error),
       });
     } finally {
       this.#budget.dispose();

@@ -1,5 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 import type { DesktopExitPhase } from "../core/exit-state.ts";
+import { messageOf } from "../core/message-of.ts";
 import type { CloseToken } from "../core/writer-admission.ts";
 import type { Refusable } from "../platform/events.ts";
 import type { AppWindow } from "../platform/windows.ts";
@@ -158,7 +159,7 @@ export class QuitHold {
       await this.#deps.preferences.save({ mainWindowCloseBehavior });
     } catch (error) {
       this.#deps.log("desktop_preferences_save_failed", {
-        error: error instanceof Error ? error.message : String(error),
+        error: messageOf(error),
       });
     }
   }

@@ -2,11 +2,13 @@ import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname } from "node:path";
 import type { DesktopLog } from "../core/desktop-log.ts";
+import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
+import { recordOf } from "../core/record.ts";
 import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { AppWindow } from "../platform/windows.ts";
-import type { RecoveryProtocolResult } from "../profile/recovery-protocol.ts";
+import { boundTo, type RecoveryProtocolResult } from "../profile/recovery-protocol.ts";
 import { RECOVERY_LOCK_TIMEOUT_SECONDS, type RecoveryRunner } from "../profile/recovery-runner.ts";
 import { sanitizedRecoveryDiagnostics } from "./recovery-diagnostics.ts";
 import type { DesktopRecoveryState, RecoveryStateSnapshot } from "./recovery-state.ts";
@@ -60,7 +62,7 @@ export class RecoveryOperations {
       if (!inspection.allowed_actions.includes("recover-transaction") || !inspection.transaction_id) {
         throw new Error("The interrupted profile operation cannot be recovered automatically.");
       }
-      return this.#run("recover-transaction", inspection, inspection.transaction_id, [
+      return this.#run("recover-transaction", inspection, [
         "--lock-timeout",
         String(RECOVERY_LOCK_TIMEOUT_SECONDS),
       ]);
@@ -82,7 +84,7 @@ export class RecoveryOperations {
         throw new Error("Recovery inspection did not provide a transaction id.");
       }
       await this.#deps.stopOwnedGatewayAndWait();
-      return this.#run("choose-workspace", inspection, inspection.transaction_id, ["--workspace", workspace]);
+      return this.#run("choose-workspace", inspection, ["--workspace", workspace]);
     });
   }
 
@@ -137,7 +139,7 @@ export class RecoveryOperations {
       await writers.waitForAtMost(1);
       outcome = { ok: true, value: await operation() };
     } catch (failure) {
-      const error = failure instanceof Error ? failure.message : String(failure);
+      const error = messageOf(failure);
       state.recoveryOperationError = error;
       this.#deps.log("recovery_operation_failed", { error });
       outcome = { ok: false, error };
@@ -182,7 +184,6 @@ export class RecoveryOperations {
   async #run(
     command: string,
     inspection: RecoveryProtocolResult,
-    transactionId: string,
     more: readonly string[],
   ): Promise<RecoveryProtocolResult> {
     const { state, profiles, runner } = this.#deps;
@@ -191,10 +192,7 @@ export class RecoveryOperations {
       command,
       "--home",
       profile.home,
-      "--transaction-id",
-      transactionId,
-      "--expected-revision",
-      String(inspection.revision),
+      ...boundTo(inspection),
       ...more,
       "--json",
     ]);
@@ -211,7 +209,6 @@ export class RecoveryOperations {
 }
 
 function stringMember(payload: unknown, name: string): string | null {
-  const value =
-    typeof payload === "object" && payload !== null ? (payload as Record<string, unknown>)[name] : null;
+  const value = recordOf(payload)?.[name];
   return typeof value === "string" && value ? value : null;
 }

@@ -1,6 +1,7 @@
 import type { DesktopLog } from "../core/desktop-log.ts";
+import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfilePaths, DesktopProfiles } from "../core/profile-paths.ts";
-import { type RecoveryProtocolResult, recoveryFailureResult } from "../profile/recovery-protocol.ts";
+import { boundTo, type RecoveryProtocolResult, recoveryFailureResult } from "../profile/recovery-protocol.ts";
 import { RECOVERY_LOCK_TIMEOUT_SECONDS, type RecoveryRunner } from "../profile/recovery-runner.ts";
 import type { DesktopStartupMetadataInspection } from "../profile/startup-preflight.ts";
 import type { DesktopRecoveryState } from "./recovery-state.ts";
@@ -31,8 +32,8 @@ interface Repair {
 const allows = (inspection: RecoveryProtocolResult, action: string) =>
   inspection.allowed_actions.includes(action);
 
-const transaction = ({ transaction_id, revision }: RecoveryProtocolResult) =>
-  transaction_id ? ["--transaction-id", transaction_id, "--expected-revision", String(revision)] : null;
+const transaction = (inspection: RecoveryProtocolResult) =>
+  inspection.transaction_id ? boundTo(inspection) : null;
 
 /** Each is considered once, in this order, on the result of the one before. */
 const REPAIRS: readonly Repair[] = [
@@ -144,7 +145,7 @@ export class StartupProfileGate {
           "--json",
         ]);
       } catch (error) {
-        this.#deps.log(repair.event, { error: (error instanceof Error && error.message) || "unknown error" });
+        this.#deps.log(repair.event, { error: messageOf(error) || "unknown error" });
         inspection = recoveryFailureResult(profile.home, repair.failureCode);
       }
     }

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { isRecoveryProfileId } from "../core/profile-paths.ts";
+import { recordOf } from "../core/record.ts";
 import { directoryEntries, type MetadataFiles } from "./metadata-files.ts";
-import { recordOf } from "./record.ts";
 
 const MAX_CONSOLIDATION_RECEIPTS = 32;
 const CONSOLIDATION_MAX_BYTES = 512 * 1024;

@@ -2,11 +2,12 @@
  * The shell's own record of the model service that the user chose, as `desktop-credential.json` keeps it. Reading
  * normalises it; only the gateway runtime's recovery engine writes it, together with `config.toml`.
  */
+
+import { recordOf } from "../core/record.ts";
 import { normalizeBooleanSetting } from "./boolean-settings.ts";
 import { type DesktopOnboardingReceipt, parseDesktopOnboardingReceipt } from "./onboarding-receipt.ts";
 import { parseJson } from "./parse-json.ts";
 import { normalizeProvider, providerDefaults } from "./provider-catalog.ts";
-import { recordOf } from "./record.ts";
 import {
   defaultRouterTiers,
   normalizeRouterTiers,

@@ -2,7 +2,9 @@
  * Where the gateway runtime is, and the environment that ties each of its processes to one profile. Nothing is cached:
  * a runtime that is installed or repaired later is found by the next call.
  */
+
 import { dirname, join, posix, resolve, win32 } from "node:path";
+import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfilePaths } from "../core/profile-paths.ts";
 import { GATEWAY_CHECKOUT_ENTRY, GATEWAY_CHECKOUT_INTERPRETER } from "../core/wire-constants.ts";
 import { pathExists, pathIsDirectory, pathIsFile } from "./path-checks.ts";
@@ -82,7 +84,7 @@ export class GatewayRuntimes {
     try {
       await this.assertRepoRoot();
     } catch (error) {
-      throw new Error(`runtime_root_missing: ${error instanceof Error ? error.message : error}`);
+      throw new Error(`runtime_root_missing: ${messageOf(error)}`);
     }
     const entry = join(this.repoRoot, GATEWAY_CHECKOUT_ENTRY);
     if (!(await pathIsFile(entry))) {

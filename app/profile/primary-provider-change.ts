@@ -2,7 +2,7 @@
  * Moves a profile with a `config.toml` to another provider. The router and the ensemble are read from the file itself,
  * since the credential only mirrors them and may be stale. Failures never quote the file, which may hold keys.
  */
-import { recordOf } from "./record.ts";
+import { recordOf } from "../core/record.ts";
 import {
   DEFAULT_TEXT_ROUTER_TIER,
   defaultRouterTiers,

@@ -1,5 +1,5 @@
 /** The one document that a recovery command prints, and its parser. No message of it echoes the document. */
-import { recordOf } from "./record.ts";
+import { recordOf } from "../core/record.ts";
 
 export const RECOVERY_PROTOCOL_SCHEMA_VERSION = 1;
 
@@ -103,6 +103,11 @@ export function parseRecoveryProtocol(value: unknown): RecoveryProtocolResult {
     revision,
     detail: detail ?? null,
   };
+}
+
+/** Binds a command to the state that an inspection found. */
+export function boundTo({ transaction_id, revision }: RecoveryProtocolResult): string[] {
+  return ["--transaction-id", transaction_id ?? "", "--expected-revision", String(revision)];
 }
 
 /** Stands in for the result of a command that failed to run. */

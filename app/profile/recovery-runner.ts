@@ -2,9 +2,11 @@
  * Runs the recovery commands of the gateway runtime, the only way by which the shell changes a profile's credential and
  * configuration. Time and output are bounded, and a writer slot is held until the engine has really ended.
  */
+
 import { type ChildProcess, spawn } from "node:child_process";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
+import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfilePaths } from "../core/profile-paths.ts";
 import type { StartupStages } from "../core/startup-stages.ts";
 import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
@@ -109,7 +111,7 @@ export class RecoveryRunner {
     } catch (error) {
       this.#deps.log("recovery_inspect_failed", {
         profileKind: profile.kind,
-        error: (error instanceof Error && error.message) || "unknown error",
+        error: messageOf(error) || "unknown error",
       });
       return recoveryFailureResult(profile.home, "desktop_recovery_inspect_failed");
     }

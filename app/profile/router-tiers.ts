@@ -1,8 +1,9 @@
 /** The ladder of models that the gateway's router picks from, one tier for each strength of work. */
+
+import { recordOf } from "../core/record.ts";
 import { ROUTER_PROFILES } from "../generated/router-profiles.ts";
 import { normalizeBooleanSetting } from "./boolean-settings.ts";
 import { supportsRouter } from "./provider-catalog.ts";
-import { recordOf } from "./record.ts";
 import { DesktopRoutingConfigurationError, type RouterMode } from "./routing-modes.ts";
 
 /** From fastest and cheapest to strongest. */

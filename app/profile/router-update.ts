@@ -1,6 +1,7 @@
 /** Decides what a settings save does to the router: its ladder, who owns it, and how much of the file is rewritten. */
+
+import { recordOf } from "../core/record.ts";
 import type { DesktopCredential } from "./desktop-credential.ts";
-import { recordOf } from "./record.ts";
 import {
   DEFAULT_TEXT_ROUTER_TIER,
   normalizeRouterTiers,

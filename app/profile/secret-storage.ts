@@ -2,6 +2,7 @@
  * Keeps the user's keys: encrypted by the operating system, or as plain base64 when the operator chose that. A locked
  * keychain is an error that the user can act on, never a reason to store a key in a weaker form.
  */
+import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfilePaths } from "../core/profile-paths.ts";
 import type { Encryption } from "../platform/encryption.ts";
 import type { DesktopCredential, SecretEncryption } from "./desktop-credential.ts";
@@ -91,7 +92,7 @@ export class SecretStorage {
       const bytes = this.#deps.encryption.encrypt(secret);
       return { value: Buffer.from(bytes).toString("base64"), encryption: "safeStorage" };
     } catch (error) {
-      const reason = error instanceof Error ? error.message : error;
+      const reason = messageOf(error);
       throw new Error(`The OS keychain could not encrypt the credential: ${reason}`);
     }
   }

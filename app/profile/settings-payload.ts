@@ -1,4 +1,4 @@
-import { recordOf } from "./record.ts";
+import { recordOf } from "../core/record.ts";
 
 /**
  * A settings save as a page asks for it. Every field is optional, and for the modes, the network switch and the consent

@@ -10,7 +10,7 @@ import { renderDesktopConfigAfterPreflight } from "./config-toml.ts";
 import { type DesktopCredential, serializeDesktopCredential } from "./desktop-credential.ts";
 import type { DesktopPrimaryProviderChange } from "./primary-provider-change.ts";
 import { readOptionalDesktopText } from "./read-optional-text.ts";
-import type { RecoveryProtocolResult, RecoveryState } from "./recovery-protocol.ts";
+import { boundTo, type RecoveryProtocolResult, type RecoveryState } from "./recovery-protocol.ts";
 import type { RecoveryRunner } from "./recovery-runner.ts";
 import type { RouterWriteIntent } from "./router-toml.ts";
 import type { SecretStorage } from "./secret-storage.ts";
@@ -58,11 +58,6 @@ export interface SettingsTransactionDeps {
   readonly gateway: SettingsGateway;
   openOrResumeDesktopApp(): Promise<unknown>;
   restoreMainWindowToBootPage(): unknown;
-}
-
-/** Binds a command to the state that an inspection found. */
-export function boundTo({ transaction_id, revision }: RecoveryProtocolResult): string[] {
-  return ["--transaction-id", transaction_id ?? "", "--expected-revision", String(revision)];
 }
 
 export class SettingsTransaction {

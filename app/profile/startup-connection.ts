@@ -2,18 +2,21 @@
  * Prepares the profile before each gateway start: the saved credential when it can be used, else a profile without a
  * model service whose user is led to the set-up. A locked keychain stops the start; it never counts as "no credential".
  */
+
 import { DesktopStartupError } from "../core/boot-status.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { DesktopLocale } from "../core/locale.ts";
+import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
 import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
 import { renderUnconfiguredDesktopConfig } from "./config-toml.ts";
 import type { CredentialStore, MigrationProviderPrefill } from "./credential-store.ts";
 import type { DesktopCredential } from "./desktop-credential.ts";
 import { pathExists } from "./path-checks.ts";
+import { boundTo } from "./recovery-protocol.ts";
 import { RECOVERY_LOCK_TIMEOUT_SECONDS, type RecoveryRunner } from "./recovery-runner.ts";
 import type { SecretStorage } from "./secret-storage.ts";
-import { boundTo, type SettingsTransaction } from "./settings-transaction.ts";
+import type { SettingsTransaction } from "./settings-transaction.ts";
 
 export interface StartupConnectionDeps {
   readonly log: DesktopLog;
@@ -81,7 +84,7 @@ export class StartupConnection {
       await this.#deps.syncDesktopConsentMirror();
     } catch (error) {
       log("desktop_consent_mirror_sync_failed", {
-        error: error instanceof Error ? error.message : String(error),
+        error: messageOf(error),
       });
     }
   }

@@ -6,10 +6,10 @@ import { accessSync, constants, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 import { parse, TomlDate } from "smol-toml";
+import { recordOf } from "../core/record.ts";
 import { completedConsolidationBackups } from "./consolidation-backups.ts";
 import { configuredDesktopDataDirectory, type PathSystem } from "./data-directory.ts";
 import { type FileStatus, MetadataFiles } from "./metadata-files.ts";
-import { recordOf } from "./record.ts";
 import { mayNeedRuntimeTomlParser } from "./toml-compatibility.ts";
 
 const CONFIG_MAX_BYTES = 1024 * 1024;

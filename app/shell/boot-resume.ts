@@ -1,6 +1,7 @@
 import { type BootStatus, DesktopStartupError } from "../core/boot-status.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { ExitState } from "../core/exit-state.ts";
+import { messageOf } from "../core/message-of.ts";
 import type { OpenFlowAuthority } from "../core/open-flow-authority.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
 import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
@@ -12,7 +13,6 @@ import type { GatewayTelemetry } from "../gateway/gateway-telemetry.ts";
 import type { BootResumeAuthority } from "../gateway/late-readiness.ts";
 import { GatewayStartSupersededError } from "../gateway/start-authority.ts";
 import type { MainDocuments } from "./main-documents.ts";
-import { messageOf } from "./open-pass.ts";
 
 export interface BootResumeDeps {
   readonly log: DesktopLog;

@@ -1,4 +1,5 @@
 import { parse } from "smol-toml";
+import { recordOf } from "../core/record.ts";
 
 /**
  * Under which path a profile's gateway mounts its own copy of the Control UI, from the same sources in the same order as
@@ -32,7 +33,5 @@ function environmentValue(
 }
 
 function memberOf(value: unknown, name: string): unknown {
-  return typeof value === "object" && value !== null
-    ? (value as Readonly<Record<string, unknown>>)[name]
-    : undefined;
+  return recordOf(value)?.[name];
 }

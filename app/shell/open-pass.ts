@@ -1,6 +1,7 @@
 import type { BootStatus, DesktopBootPhase } from "../core/boot-status.ts";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
+import { messageOf } from "../core/message-of.ts";
 import type { OpenAuthority, OpenFlowAuthority } from "../core/open-flow-authority.ts";
 import type { StartupStageAttempt, StartupStages } from "../core/startup-stages.ts";
 import { type GatewayChildren, hasGatewayProcessExited } from "../gateway/gateway-children.ts";
@@ -193,8 +194,4 @@ export class OpenPass {
     stages.finish(this.#attempt, "fail", { error });
     if (failure instanceof GatewayReadinessTimeoutError) gateway.observeLateOwnedGatewayReadiness();
   }
-}
-
-export function messageOf(failure: unknown): string {
-  return failure instanceof Error ? failure.message : String(failure);
 }

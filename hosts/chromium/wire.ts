@@ -1,4 +1,4 @@
-import type { PageScript } from "../../app/platform/pages.ts";
+import type { KeyPress, MenuRequest, PageScript } from "../../app/platform/pages.ts";
 
 /** What the host's script in a page and the main process say to each other, and how it travels as text. */
 
@@ -15,34 +15,13 @@ export interface PageSetup {
 /** How far back, in milliseconds, the host dates a key that it sends on. */
 export const RESENT_KEY_AGE = 10_000;
 
-export interface WireKey {
-  readonly key: string;
-  readonly code: string;
-  readonly control: boolean;
-  readonly alt: boolean;
-  readonly meta: boolean;
-  readonly shift: boolean;
+export interface WireKey extends Omit<KeyPress, "refuse"> {
   readonly keyCode: number;
   readonly location: number;
   readonly repeat: boolean;
 }
 
-export interface WireMenu {
-  readonly x: number;
-  readonly y: number;
-  readonly link: string;
-  readonly mediaType: "none" | "image" | "audio" | "video" | "canvas" | "file" | "plugin";
-  readonly editable: boolean;
-  readonly selectedText: string;
-  readonly can: {
-    readonly undo: boolean;
-    readonly redo: boolean;
-    readonly cut: boolean;
-    readonly copy: boolean;
-    readonly paste: boolean;
-    readonly selectAll: boolean;
-  };
-}
+export type WireMenu = Omit<MenuRequest, "frame">;
 
 export interface WirePointer {
   readonly type: "mousePressed" | "mouseReleased" | "mouseMoved" | "mouseWheel";

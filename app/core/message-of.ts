@@ -1,0 +1,4 @@
+/** The words of a failure, whatever was thrown. */
+export function messageOf(failure: unknown): string {
+  return failure instanceof Error ? failure.message : String(failure);
+}
