@@ -2,13 +2,13 @@ import type { DesktopLog } from "../core/desktop-log.ts";
 import type { DesktopPreferencesStore } from "../core/desktop-preferences-store.ts";
 import { mainWindowCloseAction } from "../core/desktop-window-lifecycle.ts";
 import type { ExitState } from "../core/exit-state.ts";
-import type { DesktopQuit } from "../gateway/desktop-quit.ts";
 import type { QuitActivityState } from "../gateway/quit-budget.ts";
-import type { DesktopQuitDialogDecision } from "../gateway/quit-dialog.ts";
 import type { Refusable } from "../platform/events.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import type { DesktopWindows } from "./desktop-windows.ts";
+import type { DesktopQuit } from "./quit/desktop-quit.ts";
+import type { DesktopQuitDialogDecision } from "./quit/quit-dialog.ts";
 import type { WindowsTray } from "./windows-tray.ts";
 
 export interface MainWindowCloseDeps {

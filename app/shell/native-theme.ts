@@ -1,9 +1,9 @@
+import type { Theme } from "../platform/theme.ts";
+import type { DesktopWindows } from "./desktop-windows.ts";
 import {
   type DesktopQuitDialogPalette,
   normalizeDesktopQuitDialogPalette,
-} from "../gateway/quit-dialog-document.ts";
-import type { Theme } from "../platform/theme.ts";
-import type { DesktopWindows } from "./desktop-windows.ts";
+} from "./quit/quit-dialog-document.ts";
 
 export type DesktopThemeSource = "light" | "dark" | "system";
 

@@ -1,7 +1,7 @@
 import type { ChildProcess } from "node:child_process";
-import { messageOf } from "../core/message-of.ts";
-import type { OwnedGatewayQuit } from "./owned-gateway-quit.ts";
-import { DesktopQuitBudget } from "./quit-budget.ts";
+import { messageOf } from "../../core/message-of.ts";
+import type { OwnedGatewayQuit } from "../../gateway/owned-gateway-quit.ts";
+import { DesktopQuitBudget } from "../../gateway/quit-budget.ts";
 import type { DesktopQuitDeps, QuitAccount } from "./quit-deps.ts";
 
 export interface QuitDrainOutcome {

@@ -1,11 +1,11 @@
-import { QUIT_DIALOG_RESPOND } from "../bridge/operations.ts";
-import type { DesktopLog } from "../core/desktop-log.ts";
-import type { DesktopLocaleId } from "../core/locale.ts";
-import { recordOf } from "../core/record.ts";
-import type { Bridge } from "../platform/bridge.ts";
-import type { Bounds, Size } from "../platform/events.ts";
-import type { Theme } from "../platform/theme.ts";
-import type { AppWindow, Windows } from "../platform/windows.ts";
+import { QUIT_DIALOG_RESPOND } from "../../bridge/operations.ts";
+import type { DesktopLog } from "../../core/desktop-log.ts";
+import type { DesktopLocaleId } from "../../core/locale.ts";
+import { recordOf } from "../../core/record.ts";
+import type { Bridge } from "../../platform/bridge.ts";
+import type { Bounds, Size } from "../../platform/events.ts";
+import type { Theme } from "../../platform/theme.ts";
+import type { AppWindow, Windows } from "../../platform/windows.ts";
 import {
   buildDesktopQuitDialogHtml,
   type DesktopQuitDialogCopy,

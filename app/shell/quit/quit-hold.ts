@@ -1,15 +1,15 @@
 import type { ChildProcess } from "node:child_process";
-import type { DesktopExitPhase } from "../core/exit-state.ts";
-import { messageOf } from "../core/message-of.ts";
-import type { CloseToken } from "../core/writer-admission.ts";
-import type { Refusable } from "../platform/events.ts";
-import type { AppWindow } from "../platform/windows.ts";
+import type { DesktopExitPhase } from "../../core/exit-state.ts";
+import { messageOf } from "../../core/message-of.ts";
+import type { CloseToken } from "../../core/writer-admission.ts";
 import {
   loadLaunchedGatewayRecord,
   readVerifiedDesktopGatewayActivity,
-} from "./desktop-gateway-ownership.ts";
-import { hasGatewayProcessExited } from "./gateway-children.ts";
-import { DesktopQuitConfirmation, type QuitActivityState } from "./quit-budget.ts";
+} from "../../gateway/desktop-gateway-ownership.ts";
+import { hasGatewayProcessExited } from "../../gateway/gateway-children.ts";
+import { DesktopQuitConfirmation, type QuitActivityState } from "../../gateway/quit-budget.ts";
+import type { Refusable } from "../../platform/events.ts";
+import type { AppWindow } from "../../platform/windows.ts";
 import type { DesktopQuitDeps } from "./quit-deps.ts";
 import type { DesktopQuitDialogDecision } from "./quit-dialog.ts";
 

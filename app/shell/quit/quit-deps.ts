@@ -1,17 +1,17 @@
-import type { Clock } from "../core/clock.ts";
-import type { DesktopLog } from "../core/desktop-log.ts";
-import type { DesktopExitPhase, ExitState } from "../core/exit-state.ts";
-import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
-import type { Application } from "../platform/application.ts";
-import type { Dialogs } from "../platform/dialogs.ts";
-import type { AppWindow } from "../platform/windows.ts";
-import type { GatewayRestart } from "./gateway-restart.ts";
-import type { GatewayStart } from "./gateway-start.ts";
-import type { GatewaySupervision } from "./gateway-supervision.ts";
-import type { LateReadiness } from "./late-readiness.ts";
-import type { QuitActivityState } from "./quit-budget.ts";
+import type { Clock } from "../../core/clock.ts";
+import type { DesktopLog } from "../../core/desktop-log.ts";
+import type { DesktopExitPhase, ExitState } from "../../core/exit-state.ts";
+import type { DesktopWriterAdmission } from "../../core/writer-admission.ts";
+import type { GatewayRestart } from "../../gateway/gateway-restart.ts";
+import type { GatewayStart } from "../../gateway/gateway-start.ts";
+import type { GatewaySupervision } from "../../gateway/gateway-supervision.ts";
+import type { LateReadiness } from "../../gateway/late-readiness.ts";
+import type { QuitActivityState } from "../../gateway/quit-budget.ts";
+import type { StartProcess } from "../../gateway/windows-process-tree.ts";
+import type { Application } from "../../platform/application.ts";
+import type { Dialogs } from "../../platform/dialogs.ts";
+import type { AppWindow } from "../../platform/windows.ts";
 import type { DesktopQuitDialog, DesktopQuitDialogDecision } from "./quit-dialog.ts";
-import type { StartProcess } from "./windows-process-tree.ts";
 
 export interface QuitAccount {
   readonly account: { close(): Promise<unknown> };

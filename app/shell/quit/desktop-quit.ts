@@ -1,11 +1,11 @@
 import type { ChildProcess } from "node:child_process";
-import type { DesktopExitPhase } from "../core/exit-state.ts";
-import { messageOf } from "../core/message-of.ts";
-import type { Refusable } from "../platform/events.ts";
-import type { AppWindow } from "../platform/windows.ts";
-import { hasGatewayProcessExited } from "./gateway-children.ts";
-import { quietly } from "./gateway-lifecycle.ts";
-import { OwnedGatewayQuit } from "./owned-gateway-quit.ts";
+import type { DesktopExitPhase } from "../../core/exit-state.ts";
+import { messageOf } from "../../core/message-of.ts";
+import { hasGatewayProcessExited } from "../../gateway/gateway-children.ts";
+import { quietly } from "../../gateway/gateway-lifecycle.ts";
+import { OwnedGatewayQuit } from "../../gateway/owned-gateway-quit.ts";
+import type { Refusable } from "../../platform/events.ts";
+import type { AppWindow } from "../../platform/windows.ts";
 import type { DesktopQuitDeps } from "./quit-deps.ts";
 import type { DesktopQuitDialogDecision, DesktopQuitDialogOptions } from "./quit-dialog.ts";
 import { QuitDrain } from "./quit-drain.ts";

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { createMemoryPlatform, type MemoryOptions } from "../../hosts/memory/host.ts";
+import { createMemoryPlatform, type MemoryOptions } from "../../../hosts/memory/host.ts";
 import { DesktopQuitDialog, type DesktopQuitDialogOptions, placeOverParent } from "./quit-dialog.ts";
 import {
   buildDesktopQuitDialogHtml,

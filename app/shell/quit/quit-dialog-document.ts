@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { recordOf } from "../core/record.ts";
+import { recordOf } from "../../core/record.ts";
 
 export const QUIT_DIALOG_COLOR_TOKENS = [
   "--bg-surface",
