@@ -1,6 +1,7 @@
 import type { Clock } from "./clock.ts";
 import type { DesktopLog } from "./desktop-log.ts";
 import { messageOf } from "./message-of.ts";
+import type { MessageKey } from "./messages/en.ts";
 
 /** In the order in which a normal start passes them. */
 export type DesktopBootPhase = "profile" | "gateway-start" | "gateway-health" | "control" | "ready";
@@ -33,7 +34,7 @@ export interface BootStatusDeps {
   readonly clock: Clock;
   readonly startupLog: DesktopLog;
   /** Looks up a text in the current language. */
-  text(key: string): string;
+  text(key: MessageKey): string;
   /** Sends to the main window's page; answers false when there is no main window. */
   send(event: "onBootStatus" | "onBootError", data: DesktopBootStatus | DesktopBootError): boolean;
   /** Hears each phase, for the reliability record of this start. */

@@ -37,11 +37,12 @@ test("a choice is kept, wins over the system, and falls back to English text by 
   locale.applyChoice("de");
   locale.applyChoice("DE");
   expect([redraws, readFileSync(join(userDataDir, "desktop-locale"), "utf8")]).toEqual([1, "de"]);
-  expect([locale.text("tray.quit"), locale.text("quit.failed"), locale.text("none")]).toEqual([
+  expect([locale.text("tray.quit"), locale.text("quit.failed")]).toEqual([
     "Pellowmarsh beenden",
     "Quit failed: the local Gateway has not stopped safely",
-    "none",
   ]);
+  // @ts-expect-error: a key with a typo doesn't compile; one that gets here all the same is shown as it is.
+  expect(locale.text("none")).toBe("none");
   const next = new DesktopLocale(application);
   next.settle();
   expect(next.current).toBe("de");

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { de } from "./messages/de.ts";
-import { en } from "./messages/en.ts";
+import { en, type MessageKey } from "./messages/en.ts";
 import { es } from "./messages/es.ts";
 import { fr } from "./messages/fr.ts";
 import { ja } from "./messages/ja.ts";
@@ -21,7 +21,9 @@ export const DESKTOP_LOCALE_LABELS: Readonly<Record<DesktopLocaleId, string>> = 
 };
 
 /** Every text that the main process draws itself, by language and key. */
-export const DESKTOP_MESSAGES: Readonly<Record<DesktopLocaleId, Readonly<Record<string, string>>>> = {
+export const DESKTOP_MESSAGES: Readonly<
+  Record<DesktopLocaleId, Readonly<Partial<Record<MessageKey, string>>>>
+> = {
   en,
   "zh-Hans": zhHans,
   ja,
@@ -91,7 +93,7 @@ export class DesktopLocale {
   }
 
   /** The text in the current language, else in English, else the key itself. */
-  text(key: string): string {
+  text(key: MessageKey): string {
     return DESKTOP_MESSAGES[this.#current][key] ?? DESKTOP_MESSAGES.en[key] ?? key;
   }
 

@@ -2,6 +2,7 @@ import type { ChildProcess } from "node:child_process";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { DesktopExitPhase, ExitState } from "../core/exit-state.ts";
+import type { MessageKey } from "../core/messages/en.ts";
 import {
   type DesktopGatewayQuitResult,
   loadLaunchedGatewayRecord,
@@ -41,7 +42,7 @@ export interface OwnedGatewayQuitDeps {
     | "waitForGatewayProcessExit"
   >;
   readonly spawnProcess?: StartProcess;
-  setQuitStatus(key: string): void;
+  setQuitStatus(key: MessageKey): void;
   setAppExitPhase(phase: DesktopExitPhase, reason: string): void;
 }
 

@@ -1,4 +1,5 @@
 import type { ExitState } from "../core/exit-state.ts";
+import type { MessageKey } from "../core/messages/en.ts";
 import type { MenuCommand, MenuEntry } from "../platform/menus.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { DesktopWindows } from "./desktop-windows.ts";
@@ -7,7 +8,7 @@ export interface ApplicationMenuDeps {
   readonly platform: Pick<Platform, "application" | "menus">;
   readonly exit: ExitState;
   readonly windows: DesktopWindows;
-  text(key: string): string;
+  text(key: MessageKey): string;
   readonly updates: {
     readonly desktopUpdateMenuEnabled: boolean;
     readonly downloadedUpdateVersion: string | null;
@@ -95,7 +96,7 @@ export class ApplicationMenu {
   #viewEntries(): MenuEntry[] {
     const { text, windows } = this.#deps;
     const enabled = windows.currentOnboardingWindow() === null;
-    const reload = (label: string, shortcut: string, bypassCache: boolean): MenuEntry => ({
+    const reload = (label: MessageKey, shortcut: string, bypassCache: boolean): MenuEntry => ({
       kind: "action",
       label: text(label),
       shortcut,

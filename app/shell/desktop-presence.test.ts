@@ -7,7 +7,7 @@ import { chooseEntry, createMemoryPlatform } from "../../hosts/memory/host.ts";
 import type { MemoryWindow } from "../../hosts/memory/windows.ts";
 import { DesktopPreferencesStore } from "../core/desktop-preferences-store.ts";
 import { ExitState } from "../core/exit-state.ts";
-import { en } from "../core/messages/en.ts";
+import { en, type MessageKey } from "../core/messages/en.ts";
 import { Activation } from "./activation.ts";
 import { ActivationReceipts, createDesktopActivationRequest } from "./activation-receipts.ts";
 import { ApplicationMenu } from "./application-menu.ts";
@@ -33,7 +33,7 @@ function desktop(platform: "darwin" | "win32" | "linux") {
   const { application } = host;
   const windows = new DesktopWindows({ theme: host.theme, onboardingWindow: () => onboarding });
   let onboarding: MemoryWindow | null = null;
-  const text = (key: string) => (en as Readonly<Record<string, string>>)[key] ?? key;
+  const text = (key: MessageKey) => en[key];
   const shell = { platform: host, exit, windows, text, log: (event: string) => void log.push(event) };
   const open = () => {
     const page = { devTools: true, dialogs: "on", spellCheck: true } as const;
@@ -51,7 +51,7 @@ function desktop(platform: "darwin" | "win32" | "linux") {
     return window;
   };
   const quit = {
-    appExitStatusKey: "tray.running",
+    appExitStatusKey: "tray.running" as const,
     isPending: false,
     isConfirmationPending: () => quit.isPending,
     quitConfirmed: false,

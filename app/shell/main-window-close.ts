@@ -2,6 +2,7 @@ import type { DesktopLog } from "../core/desktop-log.ts";
 import type { DesktopPreferencesStore } from "../core/desktop-preferences-store.ts";
 import { mainWindowCloseAction } from "../core/desktop-window-lifecycle.ts";
 import type { ExitState } from "../core/exit-state.ts";
+import type { MessageKey } from "../core/messages/en.ts";
 import type { QuitActivityState } from "../gateway/quit-budget.ts";
 import type { Refusable } from "../platform/events.ts";
 import type { Platform } from "../platform/platform.ts";
@@ -18,7 +19,7 @@ export interface MainWindowCloseDeps {
   readonly windows: DesktopWindows;
   readonly tray: WindowsTray;
   readonly preferences: DesktopPreferencesStore;
-  text(key: string): string;
+  text(key: MessageKey): string;
   quit(): Pick<
     DesktopQuit,
     "isConfirmationPending" | "quitConfirmed" | "holdQuitForTaskConfirmation" | "showDesktopQuitConfirmation"
@@ -87,7 +88,7 @@ export class MainWindowClose {
       idle: "closePrompt.message",
       active: "closePrompt.active",
       unknown: "closePrompt.unknown",
-    };
+    } as const;
     return quit().showDesktopQuitConfirmation({
       parent,
       title: text("closePrompt.title"),

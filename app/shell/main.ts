@@ -9,6 +9,7 @@ import { createDesktopLog, createDesktopStartupLog } from "../core/desktop-log.t
 import { DesktopPreferencesStore } from "../core/desktop-preferences-store.ts";
 import { ExitState } from "../core/exit-state.ts";
 import { DesktopLocale } from "../core/locale.ts";
+import type { MessageKey } from "../core/messages/en.ts";
 import { OpenFlowAuthority } from "../core/open-flow-authority.ts";
 import { DesktopProfiles } from "../core/profile-paths.ts";
 import { DESKTOP_RENDERER_SCHEME } from "../core/renderer-address.ts";
@@ -82,7 +83,7 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
   const writers = new DesktopWriterAdmission();
   const openFlow = new OpenFlowAuthority(exit, profiles);
   const locale = new DesktopLocale(application);
-  const text = (key: string) => locale.text(key);
+  const text = (key: MessageKey) => locale.text(key);
   const ground = {
     clock,
     environment,

@@ -2,6 +2,7 @@ import type { DesktopLog } from "../core/desktop-log.ts";
 import type { DesktopPreferencesStore } from "../core/desktop-preferences-store.ts";
 import { canRevealDesktopApp } from "../core/desktop-window-lifecycle.ts";
 import type { ExitState } from "../core/exit-state.ts";
+import type { MessageKey } from "../core/messages/en.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { Tray } from "../platform/tray.ts";
 
@@ -10,9 +11,9 @@ export interface WindowsTrayDeps {
   readonly exit: ExitState;
   readonly log: DesktopLog;
   readonly appIconPath: string;
-  text(key: string): string;
+  text(key: MessageKey): string;
   /** Tells how far the application has come in leaving. */
-  quit(): { readonly appExitStatusKey: string };
+  quit(): { readonly appExitStatusKey: MessageKey };
   preferences(): Pick<DesktopPreferencesStore, "record" | "markBackgroundCloseNoticeShown">;
   revealDesktopApp(): void;
 }

@@ -10,7 +10,7 @@ import { createMemoryPlatform, type MemoryOptions } from "../../../hosts/memory/
 import { type Clock, systemClock } from "../../core/clock.ts";
 import type { LogDetail } from "../../core/desktop-log-file.ts";
 import { ExitState } from "../../core/exit-state.ts";
-import { DESKTOP_MESSAGES } from "../../core/locale.ts";
+import { en, type MessageKey } from "../../core/messages/en.ts";
 import { DesktopProfiles } from "../../core/profile-paths.ts";
 import { StartupStages } from "../../core/startup-stages.ts";
 import { DesktopWriterAdmission } from "../../core/writer-admission.ts";
@@ -24,7 +24,7 @@ import { DesktopQuit } from "./desktop-quit.ts";
 import type { QuitAccount } from "./quit-deps.ts";
 import { DesktopQuitDialog } from "./quit-dialog.ts";
 
-const text = (key: string) => DESKTOP_MESSAGES.en[key] ?? key;
+const text = (key: MessageKey) => en[key];
 
 /** The quit with everything that takes part in it, on a desktop in memory. */
 class Stage {

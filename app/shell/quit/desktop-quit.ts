@@ -1,6 +1,7 @@
 import type { ChildProcess } from "node:child_process";
 import type { DesktopExitPhase } from "../../core/exit-state.ts";
 import { messageOf } from "../../core/message-of.ts";
+import type { MessageKey } from "../../core/messages/en.ts";
 import { hasGatewayProcessExited } from "../../gateway/gateway-children.ts";
 import { quietly } from "../../gateway/gateway-lifecycle.ts";
 import { OwnedGatewayQuit } from "../../gateway/owned-gateway-quit.ts";
@@ -10,6 +11,13 @@ import type { DesktopQuitDeps } from "./quit-deps.ts";
 import type { DesktopQuitDialogDecision, DesktopQuitDialogOptions } from "./quit-dialog.ts";
 import { QuitDrain } from "./quit-drain.ts";
 import { QuitHold } from "./quit-hold.ts";
+
+/** For the log, by the text that the user gets. */
+const FAILURE_REASONS = {
+  "quit.manualRecovery": "Gateway exited without confirmed process-tree cleanup",
+  "quit.accountFailed": "account shutdown has not settled",
+  "quit.failed": "Gateway quit did not complete safely",
+};
 
 /**
  * Every way out of the application leads through here. A quit waits for the user's consent and for running writers,
@@ -23,7 +31,7 @@ export class DesktopQuit {
   /** The running drain, until the process ends or the quit has failed. */
   quitGatewayDrainPromise: Promise<void> | null = null;
   /** The text that tells how the exit goes: the tray's tooltip and status line. */
-  appExitStatusKey = "tray.running";
+  appExitStatusKey: MessageKey = "tray.running";
 
   constructor(deps: DesktopQuitDeps) {
     this.#deps = deps;
@@ -70,12 +78,12 @@ export class DesktopQuit {
     this.setQuitStatus(this.#statusKeyOf(next));
   }
 
-  setQuitStatus(key: string): void {
+  setQuitStatus(key: MessageKey): void {
     this.appExitStatusKey = key;
     this.#deps.tray.rebuildWindowsTrayMenu();
   }
 
-  #statusKeyOf(phase: DesktopExitPhase): string {
+  #statusKeyOf(phase: DesktopExitPhase): MessageKey {
     const { exit, recovery } = this.#deps;
     if (phase === "running") return "tray.running";
     if (phase === "failed" || phase === "terminating") return `quit.${phase}`;
@@ -226,13 +234,13 @@ export class DesktopQuit {
     const needsManualRecovery = [...cleanup.quitUnconfirmedProcessTrees].some(
       (child) => hasGatewayProcessExited(child) && !cleanup.gatewayProcessCleanupContexts.has(child),
     );
-    const [key, reason] = needsManualRecovery
-      ? ["quit.manualRecovery", "Gateway exited without confirmed process-tree cleanup"]
+    const key = needsManualRecovery
+      ? "quit.manualRecovery"
       : accountShutdownFailed
-        ? ["quit.accountFailed", "account shutdown has not settled"]
-        : ["quit.failed", "Gateway quit did not complete safely"];
+        ? "quit.accountFailed"
+        : "quit.failed";
     exit.isQuitting = true;
-    this.setAppExitPhase("failed", reason);
+    this.setAppExitPhase("failed", FAILURE_REASONS[key]);
     this.setQuitStatus(key);
     connection.transitionGatewayConnection({ status: "error", error: text(key) });
     log(accountShutdownFailed ? "quit_account_shutdown_pending" : "quit_gateway_still_running", {

@@ -1,6 +1,7 @@
 import type { Clock } from "../../core/clock.ts";
 import type { DesktopLog } from "../../core/desktop-log.ts";
 import type { DesktopExitPhase, ExitState } from "../../core/exit-state.ts";
+import type { MessageKey } from "../../core/messages/en.ts";
 import type { DesktopWriterAdmission } from "../../core/writer-admission.ts";
 import type { GatewayRestart } from "../../gateway/gateway-restart.ts";
 import type { GatewayStart } from "../../gateway/gateway-start.ts";
@@ -27,7 +28,7 @@ export interface DesktopQuitDeps {
   readonly exit: ExitState;
   readonly writers: DesktopWriterAdmission;
   /** Looks up a text in the current language. */
-  text(key: string): string;
+  text(key: MessageKey): string;
   openOrResumeDesktopApp(): Promise<unknown>;
 
   readonly gateway: Pick<GatewaySupervision, "children" | "cleanup" | "connection" | "stop"> & {
