@@ -32,11 +32,11 @@ test("a choice is kept, wins over the system, and falls back to English text by 
   const application = { userDataDir, preferredLanguages: ["fr"], engineLocale: "en" };
   const locale = new DesktopLocale(application);
   let redraws = 0;
-  locale.onChange(() => redraws++);
+  for (const _surface of ["menu", "tray"]) locale.changed.listen(() => redraws++);
   locale.applyChoice("de");
   locale.applyChoice("de");
   locale.applyChoice("DE");
-  expect([redraws, readFileSync(join(userDataDir, "desktop-locale"), "utf8")]).toEqual([1, "de"]);
+  expect([redraws, readFileSync(join(userDataDir, "desktop-locale"), "utf8")]).toEqual([2, "de"]);
   expect([locale.text("tray.quit"), locale.text("quit.failed")]).toEqual([
     "Pellowmarsh beenden",
     "Quit failed: the local Gateway has not stopped safely",

@@ -6,6 +6,7 @@ import { es } from "./messages/es.ts";
 import { fr } from "./messages/fr.ts";
 import { ja } from "./messages/ja.ts";
 import { zhHans } from "./messages/zh-hans.ts";
+import { Signal } from "./signal.ts";
 
 export const DESKTOP_LOCALES = ["en", "zh-Hans", "ja", "fr", "de", "es"] as const;
 export type DesktopLocaleId = (typeof DESKTOP_LOCALES)[number];
@@ -75,9 +76,10 @@ export interface DesktopLocaleDeps {
 
 /** The language of everything that the main process draws: the user's choice, else the system's. */
 export class DesktopLocale {
+  /** Another language was chosen: whoever shows texts draws them again. */
+  readonly changed = new Signal<void>();
   readonly #application: DesktopLocaleDeps;
   #current: DesktopLocaleId = "en";
-  #changed: () => void = () => {};
 
   constructor(application: DesktopLocaleDeps) {
     this.#application = application;
@@ -85,11 +87,6 @@ export class DesktopLocale {
 
   get current(): DesktopLocaleId {
     return this.#current;
-  }
-
-  /** Called after another language was chosen, so that menus are drawn again. */
-  onChange(changed: () => void): void {
-    this.#changed = changed;
   }
 
   /** The text in the current language, else in English, else the key itself. */
@@ -115,7 +112,7 @@ export class DesktopLocale {
     if (!choice) return;
     if (choice !== this.#current) {
       this.#current = choice;
-      this.#changed();
+      this.changed.raise();
     }
     this.#persist(choice);
   }

@@ -111,7 +111,7 @@ async function runReadySequence(deps: InstanceDeps): Promise<void> {
   await deps.protocol.install(platform.storages.mainStorage);
 
   locale.settle();
-  locale.onChange(() => {
+  locale.changed.listen(() => {
     menu.createApplicationMenu();
     tray.rebuildWindowsTrayMenu();
   });

@@ -1,7 +1,7 @@
 import type { Application } from "../../app/platform/application.ts";
+import { refused } from "../common/asking.ts";
 import { ExitNow } from "../common/exit-now.ts";
 import { type ApplicationFacts, KnownApplication } from "../common/known-application.ts";
-import { refused } from "../common/signal.ts";
 import type { Browsers } from "./browsers.ts";
 import type { Desk } from "./desk.ts";
 import type { ChromiumPage } from "./page.ts";

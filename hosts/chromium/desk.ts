@@ -1,4 +1,4 @@
-import { Signal } from "../common/signal.ts";
+import { Signal } from "../../app/core/signal.ts";
 import type { DeskCard } from "./wire.ts";
 
 export interface DeskQuestion {

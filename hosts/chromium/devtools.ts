@@ -1,5 +1,5 @@
+import { Signal } from "../../app/core/signal.ts";
 import type { DevToolsChannel } from "../../app/platform/devtools.ts";
-import { Signal } from "../common/signal.ts";
 import type { Browser } from "./browser.ts";
 import type { PassingKeys } from "./input.ts";
 import type { PageTarget } from "./page-target.ts";

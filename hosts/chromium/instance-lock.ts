@@ -11,9 +11,9 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
+import { Signal } from "../../app/core/signal.ts";
 import type { Plain } from "../../app/platform/events.ts";
 import type { Instance } from "../../app/platform/instance.ts";
-import { Signal } from "../common/signal.ts";
 import { fromWire, toWire } from "./wire.ts";
 
 interface Launch {

@@ -1,4 +1,4 @@
-import { refused } from "../common/signal.ts";
+import { refused } from "../common/asking.ts";
 import type { ChromiumFrame } from "./frames.ts";
 import type { ChromiumPage } from "./page.ts";
 import { addressToBrowser, addressToShell } from "./private-addresses.ts";

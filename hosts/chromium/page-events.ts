@@ -1,6 +1,6 @@
 import type { Plain } from "../../app/platform/events.ts";
 import type { ConsoleMessage } from "../../app/platform/pages.ts";
-import { refused } from "../common/signal.ts";
+import { refused } from "../common/asking.ts";
 import { sendKey } from "./input.ts";
 import type { ChromiumPage } from "./page.ts";
 import type { HostContext } from "./page-target.ts";

@@ -1,5 +1,5 @@
 import type { Readable, Writable } from "node:stream";
-import { Signal } from "../common/signal.ts";
+import { Signal } from "../../app/core/signal.ts";
 import type { Answers, Events } from "./protocol-types.ts";
 
 interface Message {

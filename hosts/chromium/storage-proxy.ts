@@ -15,7 +15,7 @@ import {
 import { connect, type Socket } from "node:net";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import { Signal } from "../common/signal.ts";
+import { Signal } from "../../app/core/signal.ts";
 import type { Certificate } from "./certificate.ts";
 import {
   addressToBrowser,

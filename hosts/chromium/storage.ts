@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
+import { Signal } from "../../app/core/signal.ts";
 import type { SchemeName } from "../../app/platform/schemes.ts";
 import type { CaptureSource, Storage, Storages } from "../../app/platform/storage.ts";
-import { Signal } from "../common/signal.ts";
 import type { Browser } from "./browser.ts";
 import { type Certificate, makeCertificate } from "./certificate.ts";
 import { NetworkFetch } from "./network-fetch.ts";

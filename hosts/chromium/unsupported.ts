@@ -1,7 +1,7 @@
+import { Signal } from "../../app/core/signal.ts";
 import type { Ports } from "../../app/platform/ports.ts";
 import type { Trays } from "../../app/platform/tray.ts";
 import type { Updater } from "../../app/platform/updater.ts";
-import { Signal } from "../common/signal.ts";
 
 /** What this host does not do yet. Each is one call of `notSupported`, which says so instead of pretending. */
 export type Unsupported =

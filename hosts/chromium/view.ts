@@ -1,6 +1,6 @@
 import type { Bounds } from "../../app/platform/events.ts";
 import type { View } from "../../app/platform/views.ts";
-import { refused } from "../common/signal.ts";
+import { refused } from "../common/asking.ts";
 import { sendKey } from "./input.ts";
 import { ChromiumPage, type PageParts, type PagePlace } from "./page.ts";
 import type { ChromiumWindow } from "./window.ts";

@@ -1,7 +1,7 @@
 import type { Bounds, Size } from "../../app/platform/events.ts";
 import type { View } from "../../app/platform/views.ts";
 import type { AppWindow, WindowOptions } from "../../app/platform/windows.ts";
-import { refused } from "../common/signal.ts";
+import { refused } from "../common/asking.ts";
 import { WindowSignals } from "../common/window-signals.ts";
 import type { Browser } from "./browser.ts";
 import { ChromiumPage, type PageParts, type PagePlace } from "./page.ts";

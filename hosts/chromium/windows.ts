@@ -1,6 +1,6 @@
+import { Signal } from "../../app/core/signal.ts";
 import type { Bounds } from "../../app/platform/events.ts";
 import type { AppWindow, WindowOptions, Windows } from "../../app/platform/windows.ts";
-import { Signal } from "../common/signal.ts";
 import type { Browsers } from "./browsers.ts";
 import type { DeskPage } from "./desk-page.ts";
 import type { ChromiumPage } from "./page.ts";

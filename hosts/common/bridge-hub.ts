@@ -1,6 +1,6 @@
+import { Signal } from "../../app/core/signal.ts";
 import type { Bridge, Sender } from "../../app/platform/bridge.ts";
 import type { Plain } from "../../app/platform/events.ts";
-import { Signal } from "./signal.ts";
 
 type Handler = (sender: Sender, ...arguments_: Plain[]) => unknown;
 

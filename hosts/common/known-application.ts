@@ -1,6 +1,6 @@
+import { Signal } from "../../app/core/signal.ts";
 import type { Application } from "../../app/platform/application.ts";
 import type { Refusable } from "../../app/platform/events.ts";
-import { Signal } from "./signal.ts";
 
 /** Known before ready, and fixed for the run. */
 export type ApplicationFacts = Pick<

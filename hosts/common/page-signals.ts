@@ -1,6 +1,7 @@
+import { Signal } from "../../app/core/signal.ts";
 import type { Happening } from "../../app/platform/events.ts";
 import type { Page } from "../../app/platform/pages.ts";
-import { Rule, Signal } from "./signal.ts";
+import { Rule } from "./asking.ts";
 
 type Told<Name extends keyof Page> = Page[Name] extends Happening<infer Event> ? Event : never;
 type RuleOf<Name extends "onWindowRequest" | "onUnloadRequest" | "onQuestion"> = Parameters<Page[Name]>[0];

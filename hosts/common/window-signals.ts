@@ -1,6 +1,6 @@
+import { Signal } from "../../app/core/signal.ts";
 import type { Refusable } from "../../app/platform/events.ts";
 import type { WindowChange } from "../../app/platform/windows.ts";
-import { Signal } from "./signal.ts";
 
 /** Everything that a window can tell, for every host's window to build on. */
 export class WindowSignals {

@@ -1,12 +1,13 @@
 import { mkdirSync } from "node:fs";
 import { app, protocol, webContents } from "electron";
+import { Signal } from "../../app/core/signal.ts";
 import type { Application } from "../../app/platform/application.ts";
 import type { Plain } from "../../app/platform/events.ts";
 import type { Instance } from "../../app/platform/instance.ts";
 import type { Schemes } from "../../app/platform/schemes.ts";
+import { refused } from "../common/asking.ts";
 import { ExitNow } from "../common/exit-now.ts";
 import { type ApplicationFacts, KnownApplication } from "../common/known-application.ts";
-import { refused, Signal } from "../common/signal.ts";
 import type { ElectronPage } from "./page.ts";
 import type { Pages } from "./pages.ts";
 

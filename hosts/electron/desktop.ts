@@ -1,4 +1,5 @@
 import { app, clipboard, dialog, nativeTheme, powerMonitor, safeStorage, screen, shell } from "electron";
+import { Signal } from "../../app/core/signal.ts";
 import type { Clipboard } from "../../app/platform/clipboard.ts";
 import type { Dialogs } from "../../app/platform/dialogs.ts";
 import type { Encryption } from "../../app/platform/encryption.ts";
@@ -6,7 +7,6 @@ import type { FileManager } from "../../app/platform/file-manager.ts";
 import type { Power } from "../../app/platform/power.ts";
 import type { Theme } from "../../app/platform/theme.ts";
 import type { Updater } from "../../app/platform/updater.ts";
-import { Signal } from "../common/signal.ts";
 import { notSupportedYet } from "./limits.ts";
 import { nativeWindow } from "./windows.ts";
 

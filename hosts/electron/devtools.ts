@@ -1,7 +1,7 @@
 import type { WebContents } from "electron";
+import { Signal } from "../../app/core/signal.ts";
 import type { DevToolsChannel } from "../../app/platform/devtools.ts";
 import { goneError } from "../common/gone.ts";
-import { Signal } from "../common/signal.ts";
 
 export class ElectronDevTools implements DevToolsChannel {
   readonly message = new Signal<{

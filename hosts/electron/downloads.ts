@@ -1,6 +1,6 @@
 import type { DownloadItem as EngineItem } from "electron";
+import { Signal } from "../../app/core/signal.ts";
 import type { DownloadItem } from "../../app/platform/storage.ts";
-import { Signal } from "../common/signal.ts";
 
 export class ElectronDownload implements DownloadItem {
   readonly url: string;

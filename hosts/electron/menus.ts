@@ -1,7 +1,7 @@
 import { Menu, type MenuItemConstructorOptions, Tray } from "electron";
+import { Signal } from "../../app/core/signal.ts";
 import type { MenuCommand, MenuEntry, Menus } from "../../app/platform/menus.ts";
 import type { Tray as AppTray, Trays } from "../../app/platform/tray.ts";
-import { Signal } from "../common/signal.ts";
 import { ElectronFrame } from "./frames.ts";
 import { nativeWindow } from "./windows.ts";
 

@@ -1,5 +1,5 @@
 import { type WebContents, type WebContentsWillFrameNavigateEventParams, webFrameMain } from "electron";
-import { refused } from "../common/signal.ts";
+import { refused } from "../common/asking.ts";
 import { frameOf } from "./frames.ts";
 import type { ElectronPage } from "./page.ts";
 

@@ -1,7 +1,7 @@
 import { MessageChannelMain, type MessagePortMain } from "electron";
+import { Signal } from "../../app/core/signal.ts";
 import type { Plain } from "../../app/platform/events.ts";
 import type { Port, Ports } from "../../app/platform/ports.ts";
-import { Signal } from "../common/signal.ts";
 
 class ElectronPort implements Port {
   readonly native: MessagePortMain;

@@ -1,7 +1,7 @@
 import { app, desktopCapturer, type Session, session, type WebContents } from "electron";
+import { Signal } from "../../app/core/signal.ts";
 import type { SchemeName } from "../../app/platform/schemes.ts";
 import type { CaptureSource, Storage, StorageRules, Storages } from "../../app/platform/storage.ts";
-import { Signal } from "../common/signal.ts";
 import { credentialsOf, fetchOneHop } from "./fetch-one-hop.ts";
 import type { ElectronPage } from "./page.ts";
 import { applyRules, describeRequest } from "./storage-rules.ts";

@@ -1,7 +1,7 @@
 import { BrowserWindow, type BrowserWindowConstructorOptions } from "electron";
 import type { Bounds, Size } from "../../app/platform/events.ts";
 import type { AppWindow, WindowOptions, Windows } from "../../app/platform/windows.ts";
-import { refused } from "../common/signal.ts";
+import { refused } from "../common/asking.ts";
 import { WindowSignals } from "../common/window-signals.ts";
 import type { ElectronPage } from "./page.ts";
 import type { Pages } from "./pages.ts";

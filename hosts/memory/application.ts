@@ -1,9 +1,10 @@
+import { Signal } from "../../app/core/signal.ts";
 import type { Application } from "../../app/platform/application.ts";
 import type { Plain } from "../../app/platform/events.ts";
 import type { Instance } from "../../app/platform/instance.ts";
+import { refused } from "../common/asking.ts";
 import { ExitNow } from "../common/exit-now.ts";
 import { type ApplicationFacts, KnownApplication } from "../common/known-application.ts";
-import { refused, Signal } from "../common/signal.ts";
 import type { MemoryPage } from "./page.ts";
 import type { MemoryWindows } from "./windows.ts";
 import type { World } from "./world.ts";

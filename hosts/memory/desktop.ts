@@ -1,4 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
+import { Signal } from "../../app/core/signal.ts";
 import type { Clipboard } from "../../app/platform/clipboard.ts";
 import type { Dialogs, FileFilter, Question } from "../../app/platform/dialogs.ts";
 import type { Encryption } from "../../app/platform/encryption.ts";
@@ -12,7 +13,6 @@ import type { Theme } from "../../app/platform/theme.ts";
 import type { Tray, Trays } from "../../app/platform/tray.ts";
 import type { Updater } from "../../app/platform/updater.ts";
 import type { AppWindow } from "../../app/platform/windows.ts";
-import { Signal } from "../common/signal.ts";
 import type { World } from "./world.ts";
 
 export class MemorySchemes implements Schemes {

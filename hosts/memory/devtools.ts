@@ -1,5 +1,5 @@
+import { Signal } from "../../app/core/signal.ts";
 import type { DevToolsChannel } from "../../app/platform/devtools.ts";
-import { Signal } from "../common/signal.ts";
 import type { MemoryPage } from "./page.ts";
 import type { World } from "./world.ts";
 

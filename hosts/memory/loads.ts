@@ -1,6 +1,6 @@
 import type { LoadError } from "../../app/platform/pages.ts";
+import { refused } from "../common/asking.ts";
 import { goneError } from "../common/gone.ts";
-import { refused } from "../common/signal.ts";
 import type { MemoryPage } from "./page.ts";
 import type { World } from "./world.ts";
 

@@ -1,8 +1,9 @@
+import { Signal } from "../../app/core/signal.ts";
 import type { Plain } from "../../app/platform/events.ts";
 import type { KeyPress, Page, PageOptions, Picture, PopupRequest } from "../../app/platform/pages.ts";
+import { refused } from "../common/asking.ts";
 import { goneError } from "../common/gone.ts";
 import { PageSignals } from "../common/page-signals.ts";
-import { refused, Signal } from "../common/signal.ts";
 import { MemoryDevTools } from "./devtools.ts";
 import { MemoryFrame } from "./frames.ts";
 import { PageLoads } from "./loads.ts";

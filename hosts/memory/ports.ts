@@ -1,6 +1,6 @@
+import { Signal } from "../../app/core/signal.ts";
 import type { Plain } from "../../app/platform/events.ts";
 import type { Port, Ports } from "../../app/platform/ports.ts";
-import { Signal } from "../common/signal.ts";
 
 export class MemoryPort implements Port {
   readonly message = new Signal<{ readonly data: Plain }>();

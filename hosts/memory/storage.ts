@@ -1,3 +1,4 @@
+import { Signal } from "../../app/core/signal.ts";
 import type { Page } from "../../app/platform/pages.ts";
 import type { SchemeName } from "../../app/platform/schemes.ts";
 import type {
@@ -8,7 +9,6 @@ import type {
   StorageRules,
   Storages,
 } from "../../app/platform/storage.ts";
-import { Signal } from "../common/signal.ts";
 import type { World } from "./world.ts";
 
 type Serve = (request: Request) => Promise<Response>;

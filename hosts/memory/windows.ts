@@ -1,6 +1,7 @@
+import { Signal } from "../../app/core/signal.ts";
 import type { Bounds, Size } from "../../app/platform/events.ts";
 import type { AppWindow, WindowOptions, Windows } from "../../app/platform/windows.ts";
-import { refused, Signal } from "../common/signal.ts";
+import { refused } from "../common/asking.ts";
 import { WindowSignals } from "../common/window-signals.ts";
 import type { MemoryPage } from "./page.ts";
 import type { MemoryView } from "./views.ts";
