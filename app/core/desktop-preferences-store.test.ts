@@ -80,6 +80,8 @@ test("a notice marked while a save runs is not forgotten by that save", async ()
   preferences.markBackgroundCloseNoticeShown();
   await saving;
   expect(preferences.record.value.background_close_notice_shown).toBe(true);
+  // The notice's own write is still under way, and the folder goes after this test.
+  await preferences.enqueue((current) => current);
 });
 
 test("a damaged file gives the defaults and a line in the log", () => {
