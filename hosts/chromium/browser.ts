@@ -4,9 +4,9 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { Readable, Writable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
+import type { Protocol } from "devtools-protocol";
 import { findBrowser } from "./find-browser.ts";
 import { Connection, type Session, SessionClosed } from "./protocol.ts";
-import type { Events, TargetInfo } from "./protocol-types.ts";
 import { PROXY_USER } from "./storage-proxy.ts";
 import { BrowserZoom } from "./zoom.ts";
 
@@ -51,7 +51,7 @@ export interface Target {
 export interface TargetOwner {
   crashed(reason: string, exitCode: number): void;
   ended(): void;
-  described(info: TargetInfo): void;
+  described(info: Protocol.Target.TargetInfo): void;
   /** The page made another one. */
   opened(target: Target): void;
 }
@@ -65,7 +65,7 @@ export interface BrowserOptions {
   /** It could not start, or it has gone although nobody here ended it. */
   readonly ended: (error: Error) => void;
   /** Decides about each document that is about to be requested. */
-  readonly mayLoad: (request: Events["Fetch.requestPaused"]) => boolean;
+  readonly mayLoad: (request: Protocol.Fetch.RequestPausedEvent) => boolean;
 }
 
 /** One running browser, spoken to over its DevTools pipe. It ends when this process does, however that happens. */

@@ -1,8 +1,8 @@
 import { setTimeout as wait } from "node:timers/promises";
+import type { Protocol } from "devtools-protocol";
 import type { Browser, Target } from "./browser.ts";
 import type { Desk } from "./desk.ts";
 import type { Session } from "./protocol.ts";
-import type { WindowBounds } from "./protocol-types.ts";
 import type { Surroundings } from "./theme.ts";
 import { type FromPage, fromWire, type PageSetup, toWire } from "./wire.ts";
 
@@ -89,7 +89,7 @@ export class DeskPage {
         this.#isShown = isWanted;
         const { browser } = await this.#browser.connection;
         const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId: id });
-        const move = (bounds: WindowBounds) =>
+        const move = (bounds: Protocol.Browser.Bounds) =>
           browser.command("Browser.setWindowBounds", { windowId, bounds });
         if (!isWanted) return move({ windowState: "minimized" });
         move({ windowState: "normal" });

@@ -45,7 +45,7 @@ export class ChromiumDevTools implements DevToolsChannel {
   async send(method: string, parameters?: object, sessionId?: string): Promise<unknown> {
     if (!this.#session) throw new Error("The page's DevTools are not attached.");
     const session = await this.#session;
-    const answer = await (sessionId === undefined ? session : session.other(sessionId)).send(
+    const answer = await (sessionId === undefined ? session : session.other(sessionId)).forward(
       method,
       parameters,
     );

@@ -1,11 +1,14 @@
-import type { Cookie } from "./protocol-types.ts";
+import type { Protocol } from "devtools-protocol";
 
 /** Requests of the main process: Node's own fetch with a storage's cookies, and with a browser's patience. */
 export class NetworkFetch {
   #dispatcher: Promise<object> | null = null;
 
   /** Sends the storage's cookies along; those of the answer are not kept. */
-  async send(request: Request, cookiesOf: () => Promise<readonly Cookie[]>): Promise<Response> {
+  async send(
+    request: Request,
+    cookiesOf: () => Promise<readonly Protocol.Network.Cookie[]>,
+  ): Promise<Response> {
     const headers = new Headers(request.headers);
     if (request.credentials !== "omit" && !headers.has("cookie")) {
       const cookie = cookieHeader(new URL(request.url), await cookiesOf());
@@ -27,7 +30,7 @@ async function patientDispatcher(): Promise<object> {
   return { dispatcher: Reflect.construct(own.constructor, [{ bodyTimeout: 0, headersTimeout: 0 }]) };
 }
 
-function cookieHeader(url: URL, cookies: readonly Cookie[]): string {
+function cookieHeader(url: URL, cookies: readonly Protocol.Network.Cookie[]): string {
   return cookies
     .filter(({ domain, path, secure }) => {
       const isHost = domain.startsWith(".") ? `.${url.hostname}`.endsWith(domain) : url.hostname === domain;

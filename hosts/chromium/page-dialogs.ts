@@ -1,7 +1,7 @@
+import type { Protocol } from "devtools-protocol";
 import type { Plain } from "../../app/platform/events.ts";
 import type { ChromiumPage } from "./page.ts";
 import type { Session } from "./protocol.ts";
-import type { Events } from "./protocol-types.ts";
 import { fromWire } from "./wire.ts";
 
 /** Answers everything for which a page stands still: alerts, questions of the application's scripts, and its own end. */
@@ -16,7 +16,7 @@ export class PageDialogs {
   /** A page that stands still for a dialog is not hanging. */
   isOpen = false;
 
-  opened(session: Session, dialog: Events["Page.javascriptDialogOpening"]): void {
+  opened(session: Session, dialog: Protocol.Page.JavascriptDialogOpeningEvent): void {
     this.isOpen = true;
     const { services, options } = this.#page;
     const reply = (accept: boolean, promptText?: string) =>
@@ -43,7 +43,10 @@ export class PageDialogs {
     this.#takeFromDesk = null;
   }
 
-  #question(dialog: Events["Page.javascriptDialogOpening"], reply: (accept: boolean, text?: string) => void) {
+  #question(
+    dialog: Protocol.Page.JavascriptDialogOpeningEvent,
+    reply: (accept: boolean, text?: string) => void,
+  ) {
     const { services, topFrame, questionRule } = this.#page;
     const frame = services.frames.find(dialog.frameId) ?? topFrame;
     const rule = questionRule.answer;

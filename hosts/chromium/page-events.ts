@@ -166,7 +166,7 @@ async function pathOf({ session, id }: HostContext, fileId: number): Promise<str
       expression: `hostFile(${fileId})`,
       contextId: id,
     });
-    return (await session.send("DOM.getFileInfo", { objectId: result.objectId })).path;
+    return result.objectId ? (await session.send("DOM.getFileInfo", { objectId: result.objectId })).path : "";
   } catch {
     // The document has gone; nobody is waiting any more.
     return "";

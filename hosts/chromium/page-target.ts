@@ -1,8 +1,8 @@
+import type { Protocol } from "devtools-protocol";
 import type { Size } from "../../app/platform/events.ts";
 import type { PageScript } from "../../app/platform/pages.ts";
 import type { Browser, Target } from "./browser.ts";
-import type { Session } from "./protocol.ts";
-import type { WindowBounds } from "./protocol-types.ts";
+import type { Command, ParametersOf, Session } from "./protocol.ts";
 import { type FromPage, fromWire, type PageSetup, type ToPage, toWire } from "./wire.ts";
 
 /** A document in which the host's script runs. */
@@ -21,7 +21,7 @@ export interface PageTargetOptions {
   readonly script: PageScript | null;
   readonly place: PageSetup["place"];
   /** Sent to every new page before its first document. */
-  readonly first: readonly (readonly [method: string, params: object])[];
+  first(session: Session): readonly Promise<unknown>[];
   /** Called for the page's own session and for that of each frame in another process, before anything happens there. */
   watch(session: Session): void;
   receive(message: FromPage, context: HostContext): void;
@@ -46,31 +46,31 @@ export class PageTarget {
     this.ready.catch(() => {});
   }
 
-  command(method: string, params: object = {}): void {
-    this.ready.then(({ session }) => session.command(method, params)).catch(() => {});
+  command<M extends Command>(method: M, ...params: ParametersOf<M>): void {
+    this.ready.then(({ session }) => session.command(method, ...params)).catch(() => {});
   }
 
-  /** A command of the browser that names this page. */
-  commandBrowser(method: string, params: object = {}): void {
+  /** Without asking the page. */
+  close(): void {
     this.ready
       .then(async ({ id }) => {
         const { browser } = await this.#options.browser.connection;
-        browser.command(method, { targetId: id, ...params });
+        browser.command("Target.closeTarget", { targetId: id });
       })
       .catch(() => {});
   }
 
   /** Moves or sizes the page's window, or minimises it. */
-  move(bounds: WindowBounds): void {
-    this.#commandWindow("Browser.setWindowBounds", { bounds });
+  move(bounds: Protocol.Browser.Bounds): void {
+    this.#inWindow((browser, windowId) => browser.send("Browser.setWindowBounds", { windowId, bounds }));
   }
 
   /** Sizes what the page itself sees, whatever bars its window has. */
   resize(size: Size): void {
-    this.#commandWindow("Browser.setContentsSize", size);
+    this.#inWindow((browser, windowId) => browser.send("Browser.setContentsSize", { windowId, ...size }));
   }
 
-  async windowState(): Promise<WindowBounds["windowState"]> {
+  async windowState(): Promise<Protocol.Browser.WindowState | undefined> {
     const { browser } = await this.#options.browser.connection;
     const { bounds } = await browser.send("Browser.getWindowBounds", { windowId: await this.#windowId() });
     return bounds.windowState;
@@ -94,9 +94,9 @@ export class PageTarget {
     return [...this.#contexts.values()].findLast((context) => context.frameId === frameId) ?? null;
   }
 
-  #commandWindow(method: string, params: object): void {
+  #inWindow(act: (browser: Session, windowId: number) => Promise<void>): void {
     Promise.all([this.#options.browser.connection, this.#windowId()])
-      .then(([{ browser }, windowId]) => browser.send(method, { windowId, ...params }))
+      .then(([{ browser }, windowId]) => act(browser, windowId))
       // The window may be gone by now; nothing else can be wrong with so little.
       .catch(() => {});
   }
@@ -119,34 +119,27 @@ export class PageTarget {
       this.#prepare(inner, false).catch((error: Error) => inner.failed("A frame", error));
     });
     const setup: PageSetup = { world: "host", secret, script, place };
-    const commands: (readonly [string, object?])[] = [
-      ["Page.enable"],
-      ["Runtime.enable"],
-      ["Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }],
-      ["Log.enable"],
-      ["Runtime.addBinding", { name: "hostCall", executionContextName: "host" }],
-      ["Page.addScriptToEvaluateOnNewDocument", { worldName: "host", source: this.#source(setup) }],
-    ];
-    if (script && isWhole) {
-      const source = this.#source({ ...setup, world: "page" });
-      commands.push(["Page.addScriptToEvaluateOnNewDocument", { source }]);
-    }
-    commands.push(
-      [
-        "Target.setAutoAttach",
-        {
-          autoAttach: true,
-          waitForDebuggerOnStart: true,
-          flatten: true,
-          // The browser holds workers too, also when nobody wants to hear of them.
-          filter: [{ type: "iframe" }, { type: "worker" }],
-        },
-      ],
-      ...(isWhole ? first : []),
-      ["Runtime.runIfWaitingForDebugger"],
-    );
+    const runFirst = (own: PageSetup, worldName?: string) =>
+      session.send("Page.addScriptToEvaluateOnNewDocument", { worldName, source: this.#source(own) });
     // A navigation before the last answer would miss scripts and events.
-    await Promise.all(commands.map(([method, params]) => session.send(method, params)));
+    await Promise.all([
+      session.send("Page.enable"),
+      session.send("Runtime.enable"),
+      session.send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
+      session.send("Log.enable"),
+      session.send("Runtime.addBinding", { name: "hostCall", executionContextName: "host" }),
+      runFirst(setup, "host"),
+      script && isWhole && runFirst({ ...setup, world: "page" }),
+      session.send("Target.setAutoAttach", {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        // The browser holds workers too, also when nobody wants to hear of them.
+        filter: [{ type: "iframe" }, { type: "worker" }],
+      }),
+      ...(isWhole ? first(session) : []),
+      session.send("Runtime.runIfWaitingForDebugger"),
+    ]);
   }
 
   #source(setup: PageSetup): string {

@@ -1,3 +1,4 @@
+import type { Protocol } from "devtools-protocol";
 import type { Plain } from "../../app/platform/events.ts";
 import type { Page, PageOptions, Picture, PopupRequest } from "../../app/platform/pages.ts";
 import type { AppWindow } from "../../app/platform/windows.ts";
@@ -16,8 +17,7 @@ import { ChromiumOffer } from "./page-offer.ts";
 import type { PageServices } from "./page-services.ts";
 import { PageTarget } from "./page-target.ts";
 import { addressToBrowser } from "./private-addresses.ts";
-import { SessionClosed } from "./protocol.ts";
-import type { TargetInfo } from "./protocol-types.ts";
+import { type Command, type ParametersOf, SessionClosed } from "./protocol.ts";
 import type { ChromiumStorage } from "./storage.ts";
 import { notSupported } from "./unsupported.ts";
 import { Watchdog } from "./watchdog.ts";
@@ -103,11 +103,11 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
       secret: services.secret,
       script: options.script ?? null,
       place: place.kind,
-      first: [
+      first: (session) => [
         // Without it, a window that nobody sees paints nothing and is never ready to be shown.
-        ["Emulation.setFocusEmulationEnabled", { enabled: true }],
-        ["Emulation.setEmulatedMedia", services.theme.media],
-        ["Network.setCacheDisabled", { cacheDisabled: !storage.isKept }],
+        session.send("Emulation.setFocusEmulationEnabled", { enabled: true }),
+        session.send("Emulation.setEmulatedMedia", services.theme.media),
+        session.send("Network.setCacheDisabled", { cacheDisabled: !storage.isKept }),
       ],
       watch: (session) => watchSession(this, session),
       receive: (message, context) => receiveFromPage(this, message, context),
@@ -225,7 +225,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     if (this.#isDestroyed) return;
     if (askPage) return this.command("Page.close");
     this.#isDestroyed = true;
-    this.target.commandBrowser("Target.closeTarget");
+    this.target.close();
   }
 
   async runScript(code: string, world?: 1004 | 1005): Promise<Plain> {
@@ -281,8 +281,8 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     return false;
   }
 
-  command(method: string, params: object = {}): void {
-    if (!this.#isDestroyed) this.target.command(method, params);
+  command<M extends Command>(method: M, ...params: ParametersOf<M>): void {
+    if (!this.#isDestroyed) this.target.command(method, ...params);
   }
 
   /** The browser asks only a page that the user has touched, before each time that it might close. */
@@ -314,7 +314,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     this.rendererGone.raise({ reason: status, exitCode });
   }
 
-  described({ title }: TargetInfo): void {
+  described({ title }: Protocol.Target.TargetInfo): void {
     if (title === this.#title) return;
     this.#title = title;
     this.titleChanged.raise();

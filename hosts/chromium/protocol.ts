@@ -1,6 +1,12 @@
 import type { Readable, Writable } from "node:stream";
+import type { Protocol } from "devtools-protocol";
+import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
 import { Signal } from "../../app/core/signal.ts";
-import type { Answers, Events } from "./protocol-types.ts";
+
+type Events = ProtocolMapping.Events;
+type Commands = ProtocolMapping.Commands;
+export type Command = keyof Commands;
+export type ParametersOf<M extends Command> = Commands[M]["paramsType"];
 
 interface Message {
   readonly id?: number;
@@ -37,7 +43,7 @@ function isLost(error: Error): boolean {
 
 /** The browser's DevTools pipe: JSON texts, each ended by a zero byte, for any number of sessions. */
 export class Connection {
-  readonly browser = new Session(this, null);
+  readonly browser = new Session(this);
   readonly log: (text: string) => void;
   readonly #input: Writable;
   readonly #waiting = new Map<number, Waiting>();
@@ -75,7 +81,7 @@ export class Connection {
       if (session.isClosed) return reject(new SessionClosed());
       const id = ++this.#lastId;
       this.#waiting.set(id, { session, resolve, reject });
-      const text = JSON.stringify({ id, method, params, sessionId: session.id ?? undefined });
+      const text = JSON.stringify({ id, method, params, sessionId: session.id });
       this.#input.write(`${text}\0`);
     });
   }
@@ -97,7 +103,7 @@ export class Connection {
     const session = message.sessionId === undefined ? this.browser : this.#sessions.get(message.sessionId);
     session?.raise({ method: message.method, params: message.params });
     if (message.method === "Target.detachedFromTarget") {
-      const { sessionId } = message.params as Events["Target.detachedFromTarget"];
+      const { sessionId } = message.params as Protocol.Target.DetachedFromTargetEvent;
       const ended = this.#sessions.get(sessionId);
       if (ended) this.#end(ended);
     }
@@ -105,7 +111,7 @@ export class Connection {
 
   #end(session: Session): void {
     if (session.isClosed) return;
-    if (session.id !== null) this.#sessions.delete(session.id);
+    if (session.id !== undefined) this.#sessions.delete(session.id);
     session.isClosed = true;
     for (const [id, waiting] of this.#waiting) {
       if (waiting.session !== session) continue;
@@ -118,7 +124,8 @@ export class Connection {
 
 /** The protocol of one page, frame or worker, or of the whole browser. */
 export class Session {
-  readonly id: string | null;
+  /** The browser's own session has none. */
+  readonly id: string | undefined;
   readonly closed = new Signal<void>();
   /** Every event, for whoever passes them on. */
   readonly all = new Signal<ProtocolEvent>();
@@ -126,18 +133,18 @@ export class Session {
   readonly #listeners = new Map<string, Signal<unknown>>();
   isClosed = false;
 
-  constructor(connection: Connection, id: string | null) {
+  constructor(connection: Connection, id?: string) {
     this.#connection = connection;
     this.id = id;
   }
 
-  send<M extends string>(
-    method: M,
-    params: object = {},
-  ): Promise<M extends keyof Answers ? Answers[M] : unknown> {
-    return this.#connection.send(this, method, params) as Promise<
-      M extends keyof Answers ? Answers[M] : unknown
-    >;
+  send<M extends Command>(method: M, ...[params]: ParametersOf<M>): Promise<Commands[M]["returnType"]> {
+    return this.forward(method, params) as Promise<Commands[M]["returnType"]>;
+  }
+
+  /** For what somebody else has written: only the browser checks it. */
+  forward(method: string, params: object = {}): Promise<unknown> {
+    return this.#connection.send(this, method, params);
   }
 
   /** The session of an id that an event or an answer of this one has named. */
@@ -146,8 +153,8 @@ export class Session {
   }
 
   /** For commands whose answer nobody needs. */
-  command(method: string, params: object = {}): void {
-    this.send(method, params).catch((error: Error) => this.failed(method, error));
+  command<M extends Command>(method: M, ...params: ParametersOf<M>): void {
+    this.send(method, ...params).catch((error: Error) => this.failed(method, error));
   }
 
   /** Nobody waits for what has failed. That its page is lost is no failure; anything else is logged. */
@@ -155,10 +162,10 @@ export class Session {
     if (!isLost(error)) this.#connection.log(`${what}: ${error.message}`);
   }
 
-  on<M extends keyof Events>(method: M, listener: (event: Events[M]) => void): void {
+  on<M extends keyof Events>(method: M, listener: (...event: Events[M]) => void): void {
     const signal = this.#listeners.get(method) ?? new Signal<unknown>();
     this.#listeners.set(method, signal);
-    signal.listen((event) => listener(event as Events[M]));
+    signal.listen((event) => listener(...([event] as Events[M])));
   }
 
   raise(event: ProtocolEvent): void {

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import type { Protocol } from "devtools-protocol";
 import { Signal } from "../../app/core/signal.ts";
 import type { SchemeName } from "../../app/platform/schemes.ts";
 import type { CaptureSource, Storage, Storages } from "../../app/platform/storage.ts";
@@ -7,7 +8,6 @@ import { type Certificate, makeCertificate } from "./certificate.ts";
 import { NetworkFetch } from "./network-fetch.ts";
 import type { ChromiumPage } from "./page.ts";
 import { addressToBrowser } from "./private-addresses.ts";
-import type { Cookie } from "./protocol-types.ts";
 import { type SchemeHandler, StorageProxy } from "./storage-proxy.ts";
 import { notSupported } from "./unsupported.ts";
 
@@ -105,7 +105,7 @@ export class ChromiumStorage implements Storage {
     return this.#network.send(request, () => this.#cookies());
   }
 
-  async #cookies(): Promise<readonly Cookie[]> {
+  async #cookies(): Promise<readonly Protocol.Network.Cookie[]> {
     const jars = [...this.#contexts].map(async ([browser, context]) => {
       const browserContextId = await context;
       const connection = await browser.connection;

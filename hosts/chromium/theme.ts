@@ -1,3 +1,4 @@
+import type { Protocol } from "devtools-protocol";
 import type { Bounds } from "../../app/platform/events.ts";
 import type { Theme } from "../../app/platform/theme.ts";
 
@@ -32,7 +33,7 @@ export class ChromiumTheme implements Theme {
   }
 
   /** What every page is told; an empty value leaves the choice to the system. */
-  get media(): object {
+  get media(): Protocol.Emulation.SetEmulatedMediaRequest {
     const value = this.#source === "system" ? "" : this.#source;
     return { features: [{ name: "prefers-color-scheme", value }] };
   }

@@ -1,3 +1,4 @@
+import type { Protocol } from "devtools-protocol";
 import type { Bounds, Size } from "../../app/platform/events.ts";
 import type { View } from "../../app/platform/views.ts";
 import type { AppWindow, WindowOptions } from "../../app/platform/windows.ts";
@@ -5,7 +6,6 @@ import { refused } from "../common/asking.ts";
 import { WindowSignals } from "../common/window-signals.ts";
 import type { Browser } from "./browser.ts";
 import { ChromiumPage, type PageParts, type PagePlace } from "./page.ts";
-import type { WindowBounds } from "./protocol-types.ts";
 import { ChromiumView } from "./view.ts";
 import type { ChromiumWindows } from "./windows.ts";
 import type { FromPage } from "./wire.ts";
@@ -249,7 +249,7 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
     this.changed.raise(isMinimized ? "minimized" : "restored");
   }
 
-  #move(bounds: WindowBounds): void {
+  #move(bounds: Protocol.Browser.Bounds): void {
     if (!this.isDestroyed) this.page.target.move(bounds);
   }
 
