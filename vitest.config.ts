@@ -8,21 +8,8 @@ export default defineConfig({
         test: {
           name: "rooms",
           include: ["{app,hosts,companions,tools}/**/*.test.ts"],
-          exclude: ["**/*.live.test.ts"],
-          testTimeout: 30_000,
-          hookTimeout: 30_000,
-          sequence: { groupOrder: 0 },
-        },
-      },
-      {
-        test: {
-          // Whole gateways of the application choose their ports from one short range: these take turns.
-          name: "live",
-          include: ["app/**/*.live.test.ts"],
           testTimeout: 60_000,
           hookTimeout: 60_000,
-          maxWorkers: 1,
-          sequence: { groupOrder: 1 },
         },
       },
       {
@@ -31,9 +18,6 @@ export default defineConfig({
           include: ["e2e/**/*.test.ts"],
           testTimeout: 180_000,
           hookTimeout: 90_000,
-          // Side by side they race for ports and processors: quick for people, but a build wants to be sure.
-          maxWorkers: process.env.CI ? 1 : 3,
-          sequence: { groupOrder: 2 },
         },
       },
     ],

@@ -2,7 +2,7 @@
 import { execFileSync, spawn } from "node:child_process";
 import { mkdtempSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { TestProfile } from "../companions/gateway/testing.ts";
+import { freePort, TestProfile } from "../companions/gateway/testing.ts";
 import type { DevToolsPage } from "../e2e/devtools-page.ts";
 import { Desk, type RunningApplication } from "../e2e/running-application.ts";
 
@@ -30,7 +30,7 @@ async function gatewayStart(): Promise<number> {
     "pellowmarsh-gateway",
   );
   const profile = new TestProfile(launcher);
-  const port = 20_000 + Math.floor(Math.random() * 20_000);
+  const port = await freePort();
   const startedAt = performance.now();
   const child = spawn(
     launcher,

@@ -55,16 +55,12 @@ it("leaves a port to whoever took it first", async () => {
     const application = await desk.launch();
     await desk.companions.until(({ event }) => event === "fault", 30_000);
     const port = Number(logged("gateway_spawn_requested")[0]?.port);
-    // While another test's gateway has the port, that one is the stranger, and this one follows it.
-    const takePort = () => stranger.listen(port, "127.0.0.1");
-    stranger.on("error", () => setTimeout(takePort, 10));
-    takePort();
+    stranger.listen(port, "127.0.0.1");
     await application.ready();
     await connectedUi(application);
     expect((await desk.nextGateway()).port).not.toBe(port);
     expect(heard).toEqual([]);
   } finally {
-    stranger.removeAllListeners("error").on("error", () => {});
     stranger.close();
     stranger.closeAllConnections();
   }

@@ -34,11 +34,7 @@ async function windowOf(page: DevToolsPage) {
 }
 
 it("is one application, however often it is started", async () => {
-  const first = await desk.launch({
-    words: ["pellowmarsh://open/session/morning"],
-    // On a common port another test may come first, and then the application asks before it closes.
-    environment: { PELLOWMARSH_DESKTOP_GATEWAY_PORT: String(20_000 + (process.pid % 10_000)) },
-  });
+  const first = await desk.launch({ words: ["pellowmarsh://open/session/morning"] });
   const page = await connectedUi(first);
   await page.until("document.querySelector('h1').textContent === 'Session morning'");
   await page.run("window.mark = 1");

@@ -1,7 +1,6 @@
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { freePort } from "../companions/gateway/testing.ts";
 import { connectedUi } from "./control-ui.ts";
 import { type DevToolsPage, eventually } from "./devtools-page.ts";
 import { Desk, isAlive, type RunningApplication } from "./running-application.ts";
@@ -11,11 +10,6 @@ beforeEach(() => {
   desk = new Desk();
 });
 afterEach((context) => desk.clear(context));
-
-/** On a port of its own: after a lost one, every quit would ask. */
-async function launch(): Promise<RunningApplication> {
-  return desk.launch({ environment: { PELLOWMARSH_DESKTOP_GATEWAY_PORT: String(await freePort()) } });
-}
 
 const quit = (page: DevToolsPage) => page.run("void pellowmarshDesktop.quitApp()");
 
@@ -41,7 +35,7 @@ const ownershipRecords = () =>
   );
 
 it("asks before it ends a running task, and then ends all of it", async () => {
-  const application = await launch();
+  const application = await desk.launch();
   await application.ready();
   const page = await connectedUi(application);
   const startTask = (keep: boolean) =>
@@ -80,7 +74,7 @@ it("is gone in time with a gateway that neither gets ready nor stops", async () 
     { id: "never", at: "gateway ready", do: "hang" },
     { id: "stubborn", at: "gateway stop", do: "hang" },
   ]);
-  const application = await launch();
+  const application = await desk.launch();
   const page = await application.controlUi();
   await desk.companions.until(({ id }) => id === "never", 30_000);
   await page.until("document.querySelector('#gateway-state')?.textContent === 'The gateway is starting.'");
@@ -92,7 +86,7 @@ it("is gone in time with a gateway that neither gets ready nor stops", async () 
   await eventually("no process left", () => desk.processes().length === 0);
 
   desk.companions.setFaults([]);
-  const next = await launch();
+  const next = await desk.launch();
   await next.ready();
   await connectedUi(next);
   expect(await next.end("SIGTERM")).toBe(0);

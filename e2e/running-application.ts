@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { TestContext } from "vitest";
 import { type CompanionEvent, ControlDirectory } from "../companions/common/control.ts";
-import { freePort } from "../companions/gateway/testing.ts";
+import { freeGatewayPorts, freePort } from "../companions/gateway/testing.ts";
 import { DevToolsPage, eventually } from "./devtools-page.ts";
 
 const BUILD = join(process.cwd(), "build");
@@ -19,6 +19,7 @@ export class Desk {
   readonly folder = mkdtempSync(join(tmpdir(), "pellowmarsh-e2e-"));
   readonly userData = join(this.folder, "user");
   readonly companions = new ControlDirectory(join(this.folder, "companions"));
+  readonly #gatewayPorts = freeGatewayPorts();
   readonly #launched: RunningApplication[] = [];
 
   async launch(options: LaunchOptions = {}): Promise<RunningApplication> {
@@ -31,6 +32,7 @@ export class Desk {
         `--resources=${join(BUILD, "resources")}`,
         `--user-data=${this.userData}`,
         `--devtools-port=${port}`,
+        `--gateway-port=${(await this.#gatewayPorts).first}`,
         "--headless",
         "--app-version=1.2.3",
         ...(options.words ?? []),

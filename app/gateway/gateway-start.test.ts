@@ -4,9 +4,8 @@ import { ExitState } from "../core/exit-state.ts";
 import { OpenFlowAuthority } from "../core/open-flow-authority.ts";
 import { SilentTelemetry } from "../telemetry/silent-telemetry.ts";
 import type { GatewayConnection } from "./gateway-connection.ts";
-import { GatewayStart } from "./gateway-start.ts";
+import { GatewayStart, type GatewayStartDeps } from "./gateway-start.ts";
 import { type GatewayState, initialGatewayState } from "./gateway-state.ts";
-import { GATEWAY_PORT_FIRST } from "./launch-inputs.ts";
 import {
   type GatewayStartAuthority,
   GatewayStartCancelledError,
@@ -16,7 +15,7 @@ import {
 describe("GatewayStart", () => {
   let openFlow: OpenFlowAuthority;
   let restart: { activeGeneration: number | null };
-  let inputs: { gatewayPortCursor: number; hasExplicitGatewayPort(): boolean };
+  let inputs: GatewayStartDeps["inputs"];
   let start: GatewayStart;
   let gatewayState: GatewayState;
   let attempts: { resolve(state: GatewayState): void; reject(error: Error): void }[];
@@ -27,7 +26,11 @@ describe("GatewayStart", () => {
     vi.resetAllMocks();
     openFlow = new OpenFlowAuthority(new ExitState(), { activeKey: "primary" });
     restart = { activeGeneration: null };
-    inputs = { gatewayPortCursor: 18_800, hasExplicitGatewayPort: () => false };
+    inputs = {
+      gatewayPorts: { first: 18_791, last: 18_792 },
+      gatewayPortCursor: 18_792,
+      hasExplicitGatewayPort: () => false,
+    };
     gatewayState = initialGatewayState();
     attempts = [];
     startGateway.mockImplementation(
@@ -98,7 +101,7 @@ describe("GatewayStart", () => {
       .mockRejectedValueOnce(new Error("no such profile"));
     await expect(start.ensureGatewayStarted()).rejects.toThrow("no such profile");
     expect(startGateway).toHaveBeenCalledTimes(2);
-    expect(inputs.gatewayPortCursor).toBe(GATEWAY_PORT_FIRST);
+    expect(inputs.gatewayPortCursor).toBe(18_791);
 
     inputs.hasExplicitGatewayPort = () => true;
     startGateway.mockRejectedValueOnce(new Error("127.0.0.1:9000 is already in use"));

@@ -7,7 +7,7 @@ import { gatewayExitLooksLikePortInUse } from "./gateway-output.ts";
 import type { GatewayRestart } from "./gateway-restart.ts";
 import type { GatewayState } from "./gateway-state.ts";
 import type { GatewayTelemetry } from "./gateway-telemetry.ts";
-import { GATEWAY_PORT_FIRST, GATEWAY_PORT_LAST, type GatewayLaunchInputs } from "./launch-inputs.ts";
+import type { GatewayLaunchInputs } from "./launch-inputs.ts";
 import {
   type GatewayStartAuthority,
   GatewayStartCancelledError,
@@ -19,7 +19,7 @@ export interface GatewayStartDeps {
   readonly openFlow: OpenFlowAuthority;
   readonly boot: Pick<BootStatus, "sendBootStatus">;
   readonly connection: GatewayConnection;
-  readonly inputs: Pick<GatewayLaunchInputs, "hasExplicitGatewayPort" | "gatewayPortCursor">;
+  readonly inputs: Pick<GatewayLaunchInputs, "hasExplicitGatewayPort" | "gatewayPorts" | "gatewayPortCursor">;
   readonly restart: Pick<GatewayRestart, "activeGeneration">;
   readonly telemetry: GatewayTelemetry;
   startGateway(authority: GatewayStartAuthority): Promise<GatewayState>;
@@ -109,8 +109,9 @@ export class GatewayStart {
     telemetry.gatewayStartTelemetryAttempt = attempt;
     const isFixed = inputs.hasExplicitGatewayPort();
     // The lowest free port each time: the Control UI then keeps its origin, and with it what it has stored.
-    if (!isFixed) inputs.gatewayPortCursor = GATEWAY_PORT_FIRST;
-    const attempts = isFixed ? 1 : GATEWAY_PORT_LAST - GATEWAY_PORT_FIRST + 1;
+    const { first, last } = inputs.gatewayPorts;
+    if (!isFixed) inputs.gatewayPortCursor = first;
+    const attempts = isFixed ? 1 : last - first + 1;
     try {
       for (let number = 1; ; number += 1) {
         try {

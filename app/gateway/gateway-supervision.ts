@@ -17,7 +17,7 @@ import { GatewayStart } from "./gateway-start.ts";
 import { GatewayStop } from "./gateway-stop.ts";
 import type { GatewayTelemetry } from "./gateway-telemetry.ts";
 import { LateReadiness, type LateReadinessDeps } from "./late-readiness.ts";
-import { GatewayLaunchInputs } from "./launch-inputs.ts";
+import { GatewayLaunchInputs, type GatewayPorts } from "./launch-inputs.ts";
 import { OrphanGatewayRecovery } from "./orphan-recovery.ts";
 import { type CleanupHost, GatewayProcessCleanup } from "./process-tree-cleanup.ts";
 import type { StartProcess } from "./windows-process-tree.ts";
@@ -69,6 +69,7 @@ export interface GatewaySupervisionDeps extends GatewayNeighbours {
   readonly telemetry: GatewayTelemetry;
   /** Starts the system's own tools on Windows, and the clean-up helper elsewhere. */
   readonly spawnProcess?: StartProcess;
+  readonly gatewayPorts?: GatewayPorts | undefined;
   readonly cleanupHost?: CleanupHost;
 }
 

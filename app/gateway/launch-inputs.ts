@@ -5,24 +5,34 @@ import { desktopProfileFingerprint } from "./ownership-record.ts";
 
 export const GATEWAY_PORT_FIRST = 18791;
 export const GATEWAY_PORT_LAST = 18830;
-const PORT_COUNT = GATEWAY_PORT_LAST - GATEWAY_PORT_FIRST + 1;
 const ANSWER_TIMEOUT_MS = 250;
+
+/** The ring that gateways take their ports from, with both its ends. */
+export interface GatewayPorts {
+  readonly first: number;
+  readonly last: number;
+}
 
 export interface GatewayLaunchInputsDeps {
   /** Read afresh at every use. */
   readonly environment: Readonly<Record<string, string | undefined>>;
   readonly profiles: Pick<DesktopProfiles, "userDataDir" | "active">;
+  /** Another ring than the product's own, for applications that run beside each other in tests. */
+  readonly gatewayPorts?: GatewayPorts | undefined;
   isPortBindable?(port: number): Promise<boolean>;
 }
 
 /** Chooses the port of each launch, and tells the child where to write its ownership record. */
 export class GatewayLaunchInputs {
   readonly #deps: GatewayLaunchInputsDeps;
+  readonly gatewayPorts: GatewayPorts;
   /** Where the next search begins. A start sequence sets it back, so that the Control UI keeps its origin. */
-  gatewayPortCursor = GATEWAY_PORT_FIRST;
+  gatewayPortCursor: number;
 
   constructor(deps: GatewayLaunchInputsDeps) {
     this.#deps = deps;
+    this.gatewayPorts = deps.gatewayPorts ?? { first: GATEWAY_PORT_FIRST, last: GATEWAY_PORT_LAST };
+    this.gatewayPortCursor = this.gatewayPorts.first;
   }
 
   explicitGatewayPort(): number | null {
@@ -43,16 +53,21 @@ export class GatewayLaunchInputs {
     const explicit = this.explicitGatewayPort();
     if (explicit !== null) return explicit;
     const isBindable = this.#deps.isPortBindable ?? isPortBindable;
-    const start = Math.min(Math.max(this.gatewayPortCursor, GATEWAY_PORT_FIRST), GATEWAY_PORT_LAST);
-    for (let offset = 0; offset < PORT_COUNT; offset += 1) {
-      const port = GATEWAY_PORT_FIRST + ((start - GATEWAY_PORT_FIRST + offset) % PORT_COUNT);
+    const { first, last } = this.gatewayPorts;
+    const count = last - first + 1;
+    const start = Math.min(Math.max(this.gatewayPortCursor, first), last);
+    for (let offset = 0; offset < count; offset += 1) {
+      const port = first + ((start - first + offset) % count);
       if (!(await isBindable(port))) continue;
-      this.gatewayPortCursor = nextGatewayPortAfter(port);
+      this.gatewayPortCursor = this.nextGatewayPortAfter(port);
       return port;
     }
-    throw new Error(
-      `No free Pellowmarsh desktop gateway port found in ${GATEWAY_PORT_FIRST}-${GATEWAY_PORT_LAST}.`,
-    );
+    throw new Error(`No free Pellowmarsh desktop gateway port found in ${first}-${last}.`);
+  }
+
+  nextGatewayPortAfter(port: number): number {
+    const { first, last } = this.gatewayPorts;
+    return port >= last ? first : port + 1;
   }
 
   /** Outside the profile's home, so that process control creates nothing in it. The gateway makes the directory. */
@@ -60,10 +75,6 @@ export class GatewayLaunchInputs {
     const fingerprint = desktopProfileFingerprint(profile.home);
     return join(this.#deps.profiles.userDataDir, "gateway-ownership", fingerprint);
   }
-}
-
-export function nextGatewayPortAfter(port: number): number {
-  return port >= GATEWAY_PORT_LAST ? GATEWAY_PORT_FIRST : port + 1;
 }
 
 /** Whether a listener could be bound on this machine's own address now. */

@@ -140,6 +140,7 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     ...locations,
     platform: application.platform,
     applicationVersion: application.version,
+    gatewayPorts: process.gatewayPorts,
     desktopProcessStartedAt,
     boot,
     runtimes,

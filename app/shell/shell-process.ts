@@ -1,10 +1,13 @@
 import { type Clock, systemClock } from "../core/clock.ts";
+import type { GatewayPorts } from "../gateway/launch-inputs.ts";
 
 /** What the shell takes from its own process, so that a test can start it beside others. */
 export interface ShellProcess {
   readonly environment: Readonly<NodeJS.ProcessEnv>;
   readonly commandLine: readonly string[];
   readonly clock: Clock;
+  /** Where its gateways may listen, when other applications run beside it. */
+  readonly gatewayPorts?: GatewayPorts | undefined;
   onSignal(listener: () => void): void;
   /** Hears every failure that nothing handled. What follows it stays as it is. */
   onUncaughtFailure(listener: (failure: unknown) => void): void;

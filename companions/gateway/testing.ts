@@ -1,8 +1,9 @@
 /** Starts the real program for tests, from its source, in directories of its own; ends and removes everything afterwards. */
 import { type ChildProcess, spawn } from "node:child_process";
-import { createHmac, randomBytes } from "node:crypto";
+import { createHmac, randomBytes, randomInt } from "node:crypto";
+import { once } from "node:events";
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { createServer } from "node:net";
+import { createServer, type Server } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { ControlDirectory } from "../common/control.ts";
@@ -22,13 +23,30 @@ export async function installTestRuntime() {
   return { directory, bundle, launcher, remove: () => rmSync(directory, { recursive: true, force: true }) };
 }
 
+/**
+ * Ten free ports in a row that no other test gets, in this run or another on the same computer: the port before them
+ * stays taken until this process ends. Systems hand out none of these by themselves.
+ */
+export async function freeGatewayPorts(): Promise<{ readonly first: number; readonly last: number }> {
+  const guard = 20_000 + 11 * randomInt(1_100);
+  const listeners: Server[] = [];
+  try {
+    for (let port = guard; port <= guard + 10; port++) {
+      const listener = createServer().listen({ port, host: "127.0.0.1", exclusive: true });
+      await once(listener, "listening");
+      listeners.push(listener);
+    }
+  } catch {
+    for (const listener of listeners) listener.close();
+    return freeGatewayPorts();
+  }
+  listeners.shift()?.unref();
+  await Promise.all(listeners.map((listener) => new Promise((resolve) => listener.close(resolve))));
+  return { first: guard + 1, last: guard + 10 };
+}
+
 export async function freePort(): Promise<number> {
-  const server = createServer();
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  const address = server.address();
-  await new Promise((resolve) => server.close(resolve));
-  if (typeof address !== "object" || !address) throw new Error("No port.");
-  return address.port;
+  return (await freeGatewayPorts()).first;
 }
 
 export function finished(child: ChildProcess): Promise<Finished> {

@@ -8,7 +8,9 @@ import { createChromiumPlatform } from "./host.ts";
 const own = new Map<string, string>();
 const rest = process.argv.filter((argument) => {
   const [, name = "", value = ""] =
-    /^--(user-data|headless|devtools-port|resources|app-version|unpackaged)(?:=(.*))?$/s.exec(argument) ?? [];
+    /^--(user-data|headless|devtools-port|gateway-port|resources|app-version|unpackaged)(?:=(.*))?$/s.exec(
+      argument,
+    ) ?? [];
   if (name) own.set(name, value);
   return !name;
 });
@@ -20,6 +22,7 @@ const pathOf = (name: string) => {
   return path ? resolve(path) : undefined;
 };
 const port = own.get("devtools-port");
+const gatewayPort = Number(own.get("gateway-port"));
 
 const { platform } = createChromiumPlatform({
   userDataDir: pathOf("user-data"),
@@ -34,4 +37,9 @@ const { platform } = createChromiumPlatform({
 // The terminal was closed.
 process.on("SIGHUP", () => process.emit("SIGTERM", "SIGTERM"));
 
-startShell(platform, { ...realProcess, becameReady: tellReady() });
+startShell(platform, {
+  ...realProcess,
+  // The first of ten.
+  gatewayPorts: gatewayPort ? { first: gatewayPort, last: gatewayPort + 9 } : undefined,
+  becameReady: tellReady(),
+});

@@ -4,7 +4,12 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { installCheckout } from "../../companions/gateway/install.ts";
-import { freePort, installTestRuntime, TestProfile } from "../../companions/gateway/testing.ts";
+import {
+  freeGatewayPorts,
+  freePort,
+  installTestRuntime,
+  TestProfile,
+} from "../../companions/gateway/testing.ts";
 import { BootStatus } from "../core/boot-status.ts";
 import { systemClock } from "../core/clock.ts";
 import type { LogDetail } from "../core/desktop-log-file.ts";
@@ -17,7 +22,7 @@ import { normalizeDesktopCredential } from "../profile/desktop-credential.ts";
 import { GatewayRuntimes } from "../profile/gateway-runtime.ts";
 import { SilentTelemetry } from "../telemetry/silent-telemetry.ts";
 import { GatewaySupervision, type GatewaySupervisionDeps } from "./gateway-supervision.ts";
-import { isPortBindable } from "./launch-inputs.ts";
+import { type GatewayPorts, isPortBindable } from "./launch-inputs.ts";
 import { GatewayStartCancelledError, GatewayStartSupersededError } from "./start-authority.ts";
 
 type TestRuntime = Awaited<ReturnType<typeof installTestRuntime>>;
@@ -37,6 +42,7 @@ class Application {
 
   constructor(
     { directory: resourcesDir, launcher }: TestRuntime,
+    gatewayPorts: GatewayPorts,
     overrides: Partial<GatewaySupervisionDeps>,
     variables: NodeJS.ProcessEnv,
   ) {
@@ -69,6 +75,7 @@ class Application {
       platform: process.platform,
       environment,
       applicationVersion: "1.2.3",
+      gatewayPorts,
       desktopProcessStartedAt: Date.now(),
       desktopRendererDistPath: join(resourcesDir, "control-ui"),
       clock: systemClock,
@@ -129,15 +136,17 @@ class Application {
 
 describe("the gateway's supervision, with the real program", () => {
   let runtime: TestRuntime;
+  let gatewayPorts: GatewayPorts;
   let application: Application;
   let supervision: GatewaySupervision;
 
   beforeAll(async () => {
     runtime = await installTestRuntime();
+    gatewayPorts = await freeGatewayPorts();
   });
   afterAll(() => runtime.remove());
   function open(overrides: Partial<GatewaySupervisionDeps> = {}, variables: NodeJS.ProcessEnv = {}): void {
-    application = new Application(runtime, overrides, variables);
+    application = new Application(runtime, gatewayPorts, overrides, variables);
     supervision = application.supervision;
   }
   afterEach(() => application.close());

@@ -2,9 +2,10 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
-import { installTestRuntime } from "../../companions/gateway/testing.ts";
+import { freeGatewayPorts, installTestRuntime } from "../../companions/gateway/testing.ts";
 import { createMemoryPlatform, type MemoryHost, type MemoryOptions } from "../../hosts/memory/host.ts";
 import { systemClock } from "../core/clock.ts";
+import type { GatewayPorts } from "../gateway/launch-inputs.ts";
 import { startShell } from "./main.ts";
 
 const TIMES = { timeout: 12_000, interval: 10 };
@@ -17,6 +18,7 @@ class RunningShell {
 
   constructor(
     resourcesDir: string,
+    gatewayPorts: GatewayPorts,
     options: MemoryOptions,
     commandLine: readonly string[],
     isHeldElsewhere: boolean,
@@ -37,6 +39,7 @@ class RunningShell {
       environment: { ...process.env, PELLOWMARSH_DESKTOP_SECRET_STORAGE: "plain" },
       commandLine,
       clock: systemClock,
+      gatewayPorts,
       onSignal: () => {},
       onUncaughtFailure: () => {},
     });
@@ -96,15 +99,17 @@ class RunningShell {
 }
 
 let runtime: Awaited<ReturnType<typeof installTestRuntime>>;
+let gatewayPorts: GatewayPorts;
 const shells: RunningShell[] = [];
 const start = (options: MemoryOptions = {}, commandLine: readonly string[] = [], isHeldElsewhere = false) => {
-  const shell = new RunningShell(runtime.directory, options, commandLine, isHeldElsewhere);
+  const shell = new RunningShell(runtime.directory, gatewayPorts, options, commandLine, isHeldElsewhere);
   shells.push(shell);
   return shell;
 };
 
 beforeAll(async () => {
   runtime = await installTestRuntime();
+  gatewayPorts = await freeGatewayPorts();
   const controlUi = join(runtime.directory, "runtime", "gateway", "control-ui-dist");
   mkdirSync(controlUi, { recursive: true });
   writeFileSync(join(controlUi, "desktop.html"), "<title>Control UI</title>");
