@@ -1,11 +1,12 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, mkdirSync, readlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { Readable, Writable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { findBrowser } from "./find-browser.ts";
+import { noteHolder, profileIsFree } from "./profile-holder.ts";
 import { Connection, type Session, SessionClosed } from "./protocol.ts";
 import { PROXY_USER } from "./storage-proxy.ts";
 import { BrowserZoom } from "./zoom.ts";
@@ -184,6 +185,7 @@ export class Browser {
       },
     );
     this.#process = child;
+    if (child.pid) noteHolder(profileDir, child.pid);
     let complaints: readonly string[] = [];
     createInterface(child.stderr ?? Readable.from([])).on("line", (line) => {
       // Browsers always miss something of a desktop; that is never why they end.
@@ -267,35 +269,5 @@ export class Browser {
         filter,
       }),
     ]);
-  }
-}
-
-/**
- * Waits for a browser whose application has just died: it may still be writing, and two must never share a profile. After
- * ten seconds the id belongs to some other program, or else the new browser refuses by itself.
- */
-async function profileIsFree(profileDir: string): Promise<void> {
-  for (let tries = 0; tries < 500; tries++) {
-    const holder = holderOf(profileDir);
-    if (holder === null || !isRunning(holder)) return;
-    await wait(20);
-  }
-}
-
-/** The browser's own lock, a link named "host-pid". Windows has none; there the browser itself refuses to share. */
-function holderOf(profileDir: string): number | null {
-  try {
-    return Number(/-(\d+)$/.exec(readlinkSync(join(profileDir, "SingletonLock")))?.[1]) || null;
-  } catch {
-    return null;
-  }
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch {
-    return false;
   }
 }

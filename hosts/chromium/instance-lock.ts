@@ -1,4 +1,3 @@
-import { execFileSync } from "node:child_process";
 import {
   type FSWatcher,
   linkSync,
@@ -14,6 +13,7 @@ import { join } from "node:path";
 import { Signal } from "../../app/core/signal.ts";
 import type { Plain } from "../../app/platform/events.ts";
 import type { Instance } from "../../app/platform/instance.ts";
+import { isRunning, markOf } from "./process-mark.ts";
 import { fromWire, toWire } from "./wire.ts";
 
 interface Launch {
@@ -95,7 +95,7 @@ function takeLock(folder: string): boolean {
     if (last > 0 && isHeld(lockPath(folder, last))) return false;
     const own = last + 1;
     const part = join(folder, `instance-${process.pid}.part`);
-    writeFileSync(part, `${process.pid} ${startOf(process.pid)}`, { mode: 0o600 });
+    writeFileSync(part, markOf(process.pid), { mode: 0o600 });
     try {
       linkSync(part, lockPath(folder, own));
     } catch (error) {
@@ -115,39 +115,11 @@ function takeLock(folder: string): boolean {
 }
 
 function isHeld(path: string): boolean {
-  let holder: string;
   try {
-    holder = readFileSync(path, "utf8");
+    return isRunning(readFileSync(path, "utf8"));
   } catch {
     // It was past, and has just been cleared away.
     return false;
-  }
-  const [pid = "", start = ""] = holder.split(/ (.*)/s);
-  try {
-    process.kill(Number(pid), 0);
-  } catch (error) {
-    if (!(error instanceof Error && "code" in error && error.code === "EPERM")) return false;
-  }
-  // The number may belong to another process by now.
-  return startOf(Number(pid)) === start;
-}
-
-/** Tells a process from a later one with the same id. Windows has no quick answer; there the id must do. */
-function startOf(pid: number): string {
-  if (process.platform === "linux") {
-    try {
-      const text = readFileSync(`/proc/${pid}/stat`, "utf8");
-      // The program's name comes first and may hold anything.
-      return text.slice(text.lastIndexOf(")") + 2).split(" ")[19] ?? "";
-    } catch {
-      return "gone";
-    }
-  }
-  if (process.platform === "win32") return "";
-  try {
-    return execFileSync("ps", ["-o", "lstart=", "-p", String(pid)], { encoding: "utf8" }).trim();
-  } catch {
-    return "gone";
   }
 }
 

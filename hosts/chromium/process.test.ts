@@ -7,7 +7,10 @@ import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { settle } from "../memory/fake-clock.ts";
 import { bundlePageScripts } from "./bundle-page-scripts.ts";
+import { isRunning, markOf } from "./process-mark.ts";
+import { noteHolder, profileIsFree } from "./profile-holder.ts";
 
 /** What only shows between processes: who holds the lock, and what a killed one leaves behind. */
 
@@ -30,6 +33,7 @@ const PROGRAM = `
 `;
 
 let folder = "";
+const browserProfile = () => join(folder, "user-data", "chromium", "browser");
 const children: Program[] = [];
 
 class Program {
@@ -68,8 +72,8 @@ beforeAll(async () => {
 
 afterAll(async () => {
   for (const { process: child } of children) child.kill("SIGKILL");
-  // The browser follows its program, and writes until its own lock has gone.
-  for (let tries = 0; tries < 1000 && (await lockOfBrowser().catch(() => null)); tries++) await wait(20);
+  // The browser follows its program, and writes until it has gone.
+  await profileIsFree(browserProfile());
   await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });
 
@@ -95,7 +99,8 @@ test("one of many launches holds the lock and hears of the others; a killed hold
     );
   }
 
-  const browser = Number(/\d+$/.exec(await lockOfBrowser())?.[0]);
+  const lockOfBrowser = await readlink(join(browserProfile(), "SingletonLock"));
+  const browser = markOf(Number(/\d+$/.exec(lockOfBrowser)?.[0]));
   expect(isRunning(browser)).toBe(true);
   holder.process.kill("SIGKILL");
   const next = new Program(userDataDir, "next");
@@ -104,15 +109,16 @@ test("one of many launches holds the lock and hears of the others; a killed hold
   expect(isRunning(browser)).toBe(false);
 }, 90_000);
 
-/** A link that names the browser's process. */
-function lockOfBrowser(): Promise<string> {
-  return readlink(join(folder, "user-data", "chromium", "browser", "SingletonLock"));
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}
+test("a profile is free when its browser has ended, and no sooner", async () => {
+  const profile = await mkdtemp(join(folder, "profile-"));
+  const browser = spawn(process.execPath, ["-e", "setInterval(() => {}, 1000)"]);
+  noteHolder(profile, browser.pid ?? 0);
+  let isFree = false;
+  const freed = profileIsFree(profile).then(() => {
+    isFree = true;
+  });
+  await settle();
+  expect(isFree).toBe(false);
+  browser.kill("SIGKILL");
+  await freed;
+});
