@@ -50,11 +50,12 @@ it("lets nobody in who does not know its password, neither to the application no
 
 it("outlives a visitor that is refused and breaks off", async () => {
   const proxy = new StorageProxy(makeCertificate(), "password");
-  const client = connect(await proxy.port, "127.0.0.1");
-  client.write("CONNECT 127.0.0.1:1 HTTP/1.1\r\n\r\n");
-  await once(client, "data");
-  client.resetAndDestroy();
-  // An error that nobody hears would end this process.
-  await new Promise((resolve) => setTimeout(resolve, 50));
+  // An error that nobody hears would end this process. The proxy knows of the first one when it answers the second.
+  for (let visit = 1; visit <= 2; visit++) {
+    const client = connect(await proxy.port, "127.0.0.1");
+    client.write("CONNECT 127.0.0.1:1 HTTP/1.1\r\n\r\n");
+    await once(client, "data");
+    client.resetAndDestroy();
+  }
   proxy.close();
 });

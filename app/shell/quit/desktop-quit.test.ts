@@ -2,7 +2,6 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, readFileSync, renameSync } from "node:fs";
 import { dirname } from "node:path";
-import { setTimeout as realTime } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { freePort, installTestRuntime, TestProfile } from "../../../companions/gateway/testing.ts";
 import { FakeClock } from "../../../hosts/memory/fake-clock.ts";
@@ -426,9 +425,11 @@ describe("a quit with the real gateway", () => {
   it("asks a gateway that was still starting as soon as it has written its proof", async () => {
     const notYet = `${profile.record}.later`;
     renameSync(profile.record, notYet);
+    const waits = vi.spyOn(stage.stop, "waitForGatewayProcessExit");
     stage.host.application.quit();
     await stage.answer("confirm");
-    await realTime(100);
+    // It has looked for the proof in vain.
+    await vi.waitFor(() => expect(waits).toHaveBeenCalled());
     expect(child.exitCode).toBeNull();
     renameSync(notYet, profile.record);
     expect(await stage.untilGone()).toBe(0);
@@ -438,7 +439,7 @@ describe("a quit with the real gateway", () => {
   it("lets the gateway drain after a signal, however often the signal comes", async () => {
     const task = await startTask();
     stage.quit.shutdownFromSignal();
-    await realTime(10);
+    await vi.waitFor(() => expect(stage.exit.phase).toBe("draining"));
     stage.quit.shutdownFromSignal();
     expect(await stage.untilGone()).toBe(0);
     expect([child.exitCode, existsSync(profile.record), isAlive(task)]).toEqual([0, false, false]);

@@ -1,7 +1,6 @@
 import { existsSync, readFileSync, statSync } from "node:fs";
 import { request as httpRequest } from "node:http";
 import type { Duplex } from "node:stream";
-import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import { finished, freePort, installTestRuntime, TestProfile } from "../testing.ts";
 
@@ -194,8 +193,8 @@ test("a gateway that refuses to stop keeps its profile and its record", async ()
   profile.control.setFaults([{ id: "deaf", at: "gateway stop", do: "hang" }]);
   const child = await started();
   child.kill("SIGTERM");
+  await profile.control.until("fault");
   expect((await call("POST", "/api/system/shutdown", {})).status).toBe(202);
-  await sleep(100);
   expect((await call("GET", "/readyz/core")).status).toBe(200);
   expect((await profile.recover("recover-settings")).answer.stable_code).toBe("profile_locked");
 });
