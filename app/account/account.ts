@@ -1,4 +1,5 @@
 import type { Handlers } from "../bridge/register.ts";
+import type { Leaving } from "../core/leaving.ts";
 import { DEFAULT_CINDERVAULT_ORIGIN } from "../profile/provider-catalog.ts";
 
 /** A failure whose message is its code. */
@@ -28,13 +29,25 @@ export interface DesktopAccountEntry {
 
 /** The accounts by profile and origin. Signing in is not there yet: no proxy runs, and the gateway gets no address. */
 export class DesktopAccounts {
-  readonly entries: ReadonlyMap<string, DesktopAccountEntry> = new Map();
+  readonly entries = new Map<string, DesktopAccountEntry>();
 
   desktopAccount(): DesktopAccountEntry {
     return {
       account: { close: async () => {}, invalidatePrimaryActivation: () => {} },
       proxy: { start: async () => ({}), close: async () => {} },
     };
+  }
+
+  /** Fails when one account could not be closed, but only after all others were. */
+  async close(gatewaysSettled: Promise<unknown>): Promise<void> {
+    const closed = await Promise.allSettled(
+      [...this.entries.values()].flatMap(({ account, proxy }) => [
+        account.close(),
+        // A gateway that drains still reads its status through the proxy, and may not release the profile without it.
+        gatewaysSettled.then(() => proxy.close()),
+      ]),
+    );
+    for (const outcome of closed) if (outcome.status === "rejected") throw outcome.reason;
   }
 
   get handlers(): Pick<
@@ -58,4 +71,15 @@ export class DesktopAccounts {
       openAccountLink: refuse,
     };
   }
+}
+
+export function createAccounts({ leaving }: { readonly leaving: Leaving }): DesktopAccounts {
+  const accounts = new DesktopAccounts();
+  leaving.join({
+    id: "accounts",
+    // A sign-in that is not saved yet would be lost.
+    mustDrain: () => accounts.entries.size > 0,
+    drain: ({ gatewaysSettled }) => accounts.close(gatewaysSettled),
+  });
+  return accounts;
 }

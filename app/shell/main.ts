@@ -1,13 +1,14 @@
 import { homedir } from "node:os";
-import { DesktopAccounts } from "../account/account.ts";
+import { createAccounts } from "../account/account.ts";
 import { registerOperations } from "../bridge/register.ts";
 import { SenderChecks } from "../bridge/sender-checks.ts";
 import { createBrowserReloadGuard } from "../browser/browser-reload-guard.ts";
-import { DesktopBrowserServer } from "../browser/browser-server.ts";
+import { createBrowserServer } from "../browser/browser-server.ts";
 import { BootStatus } from "../core/boot-status.ts";
 import { createDesktopLog, createDesktopStartupLog } from "../core/desktop-log.ts";
 import { DesktopPreferencesStore } from "../core/desktop-preferences-store.ts";
 import { ExitState } from "../core/exit-state.ts";
+import { Leaving } from "../core/leaving.ts";
 import { DesktopLocale } from "../core/locale.ts";
 import type { MessageKey } from "../core/messages/en.ts";
 import { OpenFlowAuthority } from "../core/open-flow-authority.ts";
@@ -30,9 +31,9 @@ import { SettingsSave } from "../profile/settings-save.ts";
 import { SettingsTransaction } from "../profile/settings-transaction.ts";
 import { StartupConnection } from "../profile/startup-connection.ts";
 import { inspectDesktopStartupMetadata } from "../profile/startup-preflight.ts";
-import { SilentTelemetry } from "../telemetry/silent-telemetry.ts";
+import { createTelemetry, type SilentTelemetry } from "../telemetry/silent-telemetry.ts";
 import { DesktopUpdates } from "../update/updates.ts";
-import { ArtifactPreviewLeaseBroker, NativeWorkbenchSurfaceManager } from "../workbench/workbench.ts";
+import { createWorkbench } from "../workbench/workbench.ts";
 import { Activation } from "./activation.ts";
 import { ApplicationMenu } from "./application-menu.ts";
 import { BootResume } from "./boot-resume.ts";
@@ -79,6 +80,7 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
   const startupLog = createDesktopStartupLog(log, clock, desktopProcessStartedAt);
   const stages = new StartupStages(clock, startupLog);
   const exit = new ExitState();
+  const leaving = new Leaving(log);
   const profiles = new DesktopProfiles(application);
   const writers = new DesktopWriterAdmission();
   const openFlow = new OpenFlowAuthority(exit, profiles);
@@ -91,6 +93,7 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     startupLog,
     stages,
     exit,
+    leaving,
     profiles,
     writers,
     openFlow,
@@ -99,13 +102,12 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
   };
 
   // The neighbours that nobody else has to be there for.
-  const telemetry: SilentTelemetry & ShellTelemetry = new SilentTelemetry();
+  const telemetry: SilentTelemetry & ShellTelemetry = createTelemetry(ground);
   const onboarding = new Onboarding();
-  const accounts = new DesktopAccounts();
+  const accounts = createAccounts(ground);
   const updates = new DesktopUpdates(application.version);
-  const previewLeases = new ArtifactPreviewLeaseBroker();
-  const surfaces = new NativeWorkbenchSurfaceManager();
-  const browserServer = new DesktopBrowserServer();
+  const { previewLeases, surfaces } = createWorkbench(ground);
+  const browserServer = createBrowserServer(ground);
   const guardBrowserReload = createBrowserReloadGuard(() => surfaces.closeBrowserTabs());
   const runtimes = new GatewayRuntimes({ application, environment, homeDir: homedir() });
   const locations = applicationLocations(application, runtimes);
@@ -226,6 +228,7 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     preferences: () => preferences,
     revealDesktopApp: () => activation.revealDesktopApp(),
   });
+  leaving.join({ id: "tray", leave: () => tray.destroyWindowsTray() });
   const preferences = new DesktopPreferencesStore({
     application,
     environment,
@@ -244,9 +247,6 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
   });
   const quit: DesktopQuit = new DesktopQuit({
     ...shell,
-    accounts,
-    browserServer,
-    previewLeases,
     surfaces,
     updates,
     dialog,

@@ -1,3 +1,5 @@
+import type { Leaving } from "../core/leaving.ts";
+
 /**
  * Telemetry that keeps nothing: it hears what the application reports and writes no file. The recorders take its place
  * with the same members. Nobody depends on what a report does.
@@ -34,4 +36,11 @@ export class SilentTelemetry {
   prepareOnboardingReceipt(): null {
     return null;
   }
+}
+
+/** Made before every other room, so that its session ends first. */
+export function createTelemetry({ leaving }: { readonly leaving: Leaving }): SilentTelemetry {
+  const telemetry = new SilentTelemetry();
+  leaving.join({ id: "telemetry", leave: () => telemetry.finishSession() });
+  return telemetry;
 }

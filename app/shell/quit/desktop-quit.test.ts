@@ -6,9 +6,9 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } 
 import { freePort, installTestRuntime, TestProfile } from "../../../companions/gateway/testing.ts";
 import { FakeClock } from "../../../hosts/memory/fake-clock.ts";
 import { createMemoryPlatform, type MemoryOptions } from "../../../hosts/memory/host.ts";
-import { type Clock, systemClock } from "../../core/clock.ts";
 import type { LogDetail } from "../../core/desktop-log-file.ts";
 import { ExitState } from "../../core/exit-state.ts";
+import { Leaving } from "../../core/leaving.ts";
 import { en, type MessageKey } from "../../core/messages/en.ts";
 import { DesktopProfiles } from "../../core/profile-paths.ts";
 import { StartupStages } from "../../core/startup-stages.ts";
@@ -20,7 +20,6 @@ import { desktopProfileFingerprint } from "../../gateway/ownership-record.ts";
 import { GatewayProcessCleanup } from "../../gateway/process-tree-cleanup.ts";
 import type { StartProcess } from "../../gateway/windows-process-tree.ts";
 import { DesktopQuit } from "./desktop-quit.ts";
-import type { QuitAccount } from "./quit-deps.ts";
 import { DesktopQuitDialog } from "./quit-dialog.ts";
 
 const text = (key: MessageKey) => en[key];
@@ -31,7 +30,10 @@ class Stage {
   readonly exit = new ExitState();
   readonly writers = new DesktopWriterAdmission();
   readonly children = new GatewayChildren();
-  readonly accounts = new Map<string, QuitAccount>();
+  readonly leaving: Leaving;
+  /** What a room was asked for, and how many gateways lived when it heard that none needs it any more. */
+  readonly duties: string[] = [];
+  readonly clock = new FakeClock();
   readonly events: { readonly event: string; readonly detail: LogDetail }[] = [];
   readonly cleanup: GatewayProcessCleanup;
   readonly connection: GatewayConnection;
@@ -48,8 +50,8 @@ class Stage {
   tabs: string[] = [];
   lostStart = false;
 
-  constructor(options: { readonly clock: Clock; readonly spawnProcess?: StartProcess } & MemoryOptions) {
-    const { clock } = options;
+  constructor(options: { readonly spawnProcess?: StartProcess } & MemoryOptions = {}) {
+    const { clock } = this;
     this.host = createMemoryPlatform(options);
     const { application, bridge, dialogs, theme, windows } = this.host;
     const { platform } = application;
@@ -78,12 +80,15 @@ class Stage {
       desktopMonitoredFetch: fetch,
       joinGatewayProcessRetirements: () => this.cleanup.joinGatewayProcessRetirements(),
     });
+    this.leaving = new Leaving(log);
+    this.#join();
     this.quit = new DesktopQuit({
       application,
       dialogs,
       clock,
       log,
       exit,
+      leaving: this.leaving,
       text,
       writers: this.writers,
       openOrResumeDesktopApp: this.openOrResumeDesktopApp,
@@ -122,17 +127,13 @@ class Stage {
             confirm: text("quit.confirm"),
           }),
       },
-      tray: { rebuildWindowsTrayMenu: () => {}, destroyWindowsTray: () => {} },
+      tray: { rebuildWindowsTrayMenu: () => {} },
       sessionEnd: { windowsSessionEndPreviousPhase: null },
       preferences: { save: async () => {} },
-      previewLeases: { clear: clearPreviewLeases, shutdown: async () => {} },
       surfaces: this.#surfaces(),
-      browserServer: { close: async () => {} },
-      accounts: { entries: this.accounts },
       updates: this.updates,
       recovery: { recoveryOperationBusy: false },
       ...(options.spawnProcess ? { spawnProcess: options.spawnProcess } : {}),
-      telemetry: { finishSession: () => {} },
     });
     application.beforeQuit.listen((event) => {
       this.quit.handleBeforeQuit(event);
@@ -163,8 +164,24 @@ class Stage {
         stage.tabs = [];
         return true;
       },
-      destroyAll: async () => {},
     };
+  }
+
+  /** A room that does its part, behind one that fails in everything. */
+  #join(): void {
+    const fail = () => {
+      throw new Error("This room is broken.");
+    };
+    this.leaving.join({ id: "broken", drain: fail, drop: fail, leave: async () => fail() });
+    this.leaving.join({
+      id: "sound",
+      drain: async ({ gatewaysSettled }) => {
+        await gatewaysSettled;
+        this.duties.push(`drain with ${this.stop.liveLifecycleOwnedGatewayProcesses().length}`);
+      },
+      drop: () => this.duties.push("drop"),
+      leave: () => this.duties.push("leave"),
+    });
   }
 
   /** The open question, as its window shows it. */
@@ -200,31 +217,31 @@ class Stage {
 
 describe("a quit without a gateway", () => {
   it("asks nothing, and ends with status 0", async () => {
-    const stage = new Stage({ clock: new FakeClock() });
+    const stage = new Stage();
     stage.host.application.quit();
     expect(await stage.untilGone()).toBe(0);
     expect(stage.phases).toEqual(["draining", "committed"]);
+    expect(stage.duties).toEqual(["drain with 0", "leave"]);
     expect(stage.dialog).toBeNull();
   });
 
   it("by a signal needs no drain", async () => {
-    const stage = new Stage({ clock: new FakeClock() });
+    const stage = new Stage();
     stage.quit.shutdownFromSignal();
     await stage.host.application.lastQuit;
     expect([stage.host.application.exitStatus, stage.phases]).toEqual([0, ["committed"]]);
+    // Asked for twice: at the decision, and by the last event before the end.
+    expect(stage.duties).toEqual(["drop", "leave", "leave"]);
   });
 
   it("keeps the application open while a sign-in is not saved, and succeeds the next time", async () => {
-    const clock = new FakeClock();
-    const stage = new Stage({ clock });
-    let close = () => new Promise<void>(() => {});
-    const order: string[] = [];
-    stage.accounts.set("a", {
-      account: { close: () => close() },
-      proxy: { close: async () => order.push("proxy") },
-    });
+    const stage = new Stage();
+    let save = () => new Promise<void>(() => {});
+    stage.leaving.join({ id: "accounts", mustDrain: () => true, drain: () => save() });
     stage.host.application.quit();
-    await clock.advance(15_000);
+    await stage.clock.advance(14_999);
+    expect(stage.exit.phase).toBe("draining");
+    await stage.clock.advance(1);
     expect(stage.exit.phase).toBe("failed");
     expect(stage.quit.appExitStatusKey).toBe("quit.accountFailed");
     expect(stage.connection.gatewayState).toMatchObject({
@@ -235,14 +252,15 @@ describe("a quit without a gateway", () => {
       { title: text("quit.accountFailed"), text: text("quit.accountFailedDetail") },
     ]);
     expect(stage.host.application.exitStatus).toBeNull();
-    close = async () => {};
+    expect(stage.duties).not.toContain("leave");
+    save = async () => {};
     stage.host.application.quit();
     expect(await stage.untilGone()).toBe(0);
-    expect(clock.pending).toBe(0);
+    expect(stage.clock.pending).toBe(0);
   });
 
   it("waits for writers without a question, and locks new ones out", async () => {
-    const stage = new Stage({ clock: new FakeClock() });
+    const stage = new Stage();
     const finish = stage.writers.begin("save desktop settings");
     stage.host.application.quit();
     await vi.waitFor(() => expect(stage.exit.phase).toBe("deferred"));
@@ -254,7 +272,7 @@ describe("a quit without a gateway", () => {
   });
 
   it("is given up when a tab was opened meanwhile, and leaves everything as it was", async () => {
-    const stage = new Stage({ clock: new FakeClock() });
+    const stage = new Stage();
     stage.tabs = ["https://one.example"];
     stage.lostStart = true;
     const finish = stage.writers.begin("save desktop settings");
@@ -281,7 +299,7 @@ describe("a quit without a gateway", () => {
   });
 
   it("is not swallowed by a close that ends in the background", async () => {
-    const stage = new Stage({ clock: new FakeClock() });
+    const stage = new Stage();
     const [window] = stage.host.windows.allWindows;
     const close = { refuse: vi.fn() };
     expect(stage.quit.holdQuitForTaskConfirmation(close, window)).toBe(true);
@@ -290,7 +308,7 @@ describe("a quit without a gateway", () => {
     expect(stage.hideMainWindow).not.toHaveBeenCalled();
     expect(await stage.untilGone()).toBe(0);
 
-    const other = new Stage({ clock: new FakeClock() });
+    const other = new Stage();
     other.quit.holdQuitForTaskConfirmation(close, other.host.windows.allWindows[0]);
     await other.answer("background");
     expect(other.hideMainWindow).toHaveBeenCalledOnce();
@@ -298,7 +316,7 @@ describe("a quit without a gateway", () => {
   });
 
   it("gives way to an update, and to the end of a Windows session", async () => {
-    const stage = new Stage({ clock: new FakeClock(), platform: "win32" });
+    const stage = new Stage({ platform: "win32" });
     stage.exit.updateApplying = true;
     expect(await stage.host.quit()).toBe(false);
     expect([stage.exit.phase, stage.quit.appExitStatusKey]).toEqual(["deferred", "quit.updating"]);
@@ -306,6 +324,7 @@ describe("a quit without a gateway", () => {
     stage.exit.systemSessionEnding = true;
     expect(await stage.host.quit()).toBe(true);
     expect(stage.phases).toEqual(["deferred", "committed"]);
+    expect(stage.duties.slice(0, 2)).toEqual(["drop", "leave"]);
   });
 });
 
@@ -315,13 +334,6 @@ describe("a quit with the real gateway", () => {
   let stage: Stage;
   let child: ChildProcess;
   let port: number;
-
-  /** Fast enough for a test, and slow enough for real processes to keep up. */
-  const quickClock: Clock = {
-    wall: () => systemClock.wall(),
-    monotonic: () => systemClock.monotonic() * 5,
-    after: (milliseconds, action) => systemClock.after(milliseconds / 5, action),
-  };
 
   beforeAll(async () => {
     runtime = await installTestRuntime();
@@ -334,10 +346,10 @@ describe("a quit with the real gateway", () => {
     child.stdout?.resume();
     child.stderr?.resume();
     await profile.control.until("started");
-    stage = stageWithGateway({ clock: quickClock });
+    stage = stageWithGateway();
   });
 
-  function stageWithGateway(options: ConstructorParameters<typeof Stage>[0]): Stage {
+  function stageWithGateway(options: ConstructorParameters<typeof Stage>[0] = {}): Stage {
     const stage = new Stage({ userDataDir: profile.userData, ...options });
     const { children, cleanup, connection } = stage;
     children.current = child;
@@ -405,21 +417,34 @@ describe("a quit with the real gateway", () => {
     expect(await stage.untilGone()).toBe(0);
     expect([child.exitCode, existsSync(profile.record), stage.tabs.length]).toEqual([0, false, 0]);
     expect(isAlive(task)).toBe(false);
-    expect(stage.events.at(-2)?.detail).toEqual({ rootExited: true, cleanupConfirmed: true });
+    expect(stage.events).toContainEqual({
+      event: "quit_cleanup_finished",
+      detail: { rootExited: true, cleanupConfirmed: true },
+    });
     expect(stage.phases).toEqual(["draining", "committed"]);
+    expect(stage.duties).toEqual(["drain with 0", "leave"]);
   });
 
-  it("says so when nobody can tell what runs, and ends a blocked gateway within its time", async () => {
-    child.kill("SIGSTOP");
+  it("says so when nobody can tell what runs, and ends a stubborn gateway within its time", async () => {
+    profile.control.setFaults([
+      { id: "silent", at: "gateway POST /api/desktop/lifecycle", do: "cut" },
+      { id: "stubborn", at: "gateway stop", do: "hang" },
+    ]);
     stage.host.application.quit();
     expect(await stage.untilAsked()).toContain(text("quit.unknown"));
-    const askedAt = quickClock.monotonic();
     await stage.answer("confirm");
+    await vi.waitFor(() =>
+      expect(stage.events.map(({ event }) => event)).toContain("quit_gateway_shutdown_requested"),
+    );
+    await stage.clock.advance(9999);
+    expect([stage.phases, stage.duties]).toEqual([["draining"], []]);
+    await stage.clock.advance(1);
     expect(await stage.untilGone()).toBe(0);
-    expect(quickClock.monotonic() - askedAt).toBeLessThan(16_000);
     if (child.signalCode === null) await once(child, "exit");
     expect(child.signalCode).toBe("SIGKILL");
     expect(stage.phases).toEqual(["draining", "terminating", "committed"]);
+    // The gateway still lived, but the time for a clean end was over.
+    expect(stage.duties).toEqual(["drain with 1", "leave"]);
   });
 
   it("asks a gateway that was still starting as soon as it has written its proof", async () => {
@@ -429,9 +454,9 @@ describe("a quit with the real gateway", () => {
     stage.host.application.quit();
     await stage.answer("confirm");
     // It has looked for the proof in vain.
-    await vi.waitFor(() => expect(waits).toHaveBeenCalled());
-    expect(child.exitCode).toBeNull();
+    await vi.waitFor(() => expect(waits).toHaveBeenCalledOnce());
     renameSync(notYet, profile.record);
+    await stage.clock.advance(200);
     expect(await stage.untilGone()).toBe(0);
     expect([child.exitCode, stage.phases]).toEqual([0, ["draining", "committed"]]);
   });
@@ -439,7 +464,7 @@ describe("a quit with the real gateway", () => {
   it("lets the gateway drain after a signal, however often the signal comes", async () => {
     const task = await startTask();
     stage.quit.shutdownFromSignal();
-    await vi.waitFor(() => expect(stage.exit.phase).toBe("draining"));
+    await profile.control.until("stopping");
     stage.quit.shutdownFromSignal();
     expect(await stage.untilGone()).toBe(0);
     expect([child.exitCode, existsSync(profile.record), isAlive(task)]).toEqual([0, false, false]);
@@ -464,7 +489,6 @@ describe("a quit with the real gateway", () => {
   it("on Windows tells when processes may be left, and still ends for a user who insists", async () => {
     const tools: (readonly string[])[] = [];
     const windows = stageWithGateway({
-      clock: quickClock,
       platform: "win32",
       spawnProcess: (command, arguments_, options) => {
         tools.push([command, ...arguments_]);
@@ -473,12 +497,13 @@ describe("a quit with the real gateway", () => {
     });
     windows.cleanup.gatewayProcessCleanupContexts.clear();
     let isSaved = false;
-    const account = {
-      close: async () => {
+    windows.leaving.join({
+      id: "accounts",
+      mustDrain: () => true,
+      drain: async () => {
         if (!isSaved) throw new Error("The sign-in is not saved.");
       },
-    };
-    windows.accounts.set("a", { account, proxy: { close: async () => {} } });
+    });
     profile.control.setFaults([
       { id: "no", at: "gateway POST /api/desktop/lifecycle", do: "status", status: 401 },
     ]);

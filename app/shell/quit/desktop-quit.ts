@@ -101,7 +101,7 @@ export class DesktopQuit {
 
   /** Decides about every quit, whoever asked for it: it may go on now, or it is refused and comes back later. */
   handleBeforeQuit(event: Refusable): void {
-    const { exit, gateway, log, writers } = this.#deps;
+    const { exit, gateway, leaving, log, writers } = this.#deps;
     const { stop } = gateway;
     if (exit.systemSessionEnding) {
       exit.isQuitting = true;
@@ -126,7 +126,7 @@ export class DesktopQuit {
     const hasNothingToEnd =
       children.length === 0 &&
       gateway.cleanup.quitUnconfirmedProcessTrees.size === 0 &&
-      this.#deps.accounts.entries.size === 0;
+      leaving.roomsThatMustDrain().length === 0;
     if (isFromSignal && hasNothingToEnd) {
       this.#commitAtOnce("no lifecycle-owned Gateway remains");
       stop.stopGateway();
@@ -138,7 +138,7 @@ export class DesktopQuit {
 
   /** The last event of a quit that nobody refused. */
   handleWillQuit(): void {
-    this.#leave();
+    this.#deps.leaving.leave();
   }
 
   #deferToUpdate(event: Refusable): void {
@@ -169,25 +169,18 @@ export class DesktopQuit {
 
   #commitAtOnce(reason: string): void {
     this.setAppExitPhase("committed", reason);
-    this.#deps.previewLeases.clear();
-    this.#deps.surfaces.destroyAll().catch(() => {});
-    this.#leave();
-  }
-
-  /** The last duties, which need no waiting. Done twice, they change nothing. */
-  #leave(): void {
-    this.#deps.telemetry.finishSession();
-    this.#deps.tray.destroyWindowsTray();
-    this.#deps.browserServer.close().catch(() => {});
+    this.#deps.leaving.drop();
+    this.#deps.leaving.leave();
   }
 
   async #drain(children: readonly ChildProcess[], isFromSignal: boolean): Promise<void> {
     this.setAppExitPhase("draining", "stopping lifecycle-owned Gateway");
     const drain = new QuitDrain(this.#deps, this.#gateways, children, isFromSignal);
-    const { succeeded, accountFailed } = await drain.run();
-    if (accountFailed || (isFromSignal && !succeeded)) {
+    const { succeeded, mustStay } = await drain.run();
+    if (mustStay || (isFromSignal && !succeeded)) {
       this.quitGatewayDrainPromise = null;
-      this.showDesktopQuitFailure(accountFailed);
+      // So far only the accounts must drain, and the user reads of them.
+      this.showDesktopQuitFailure(mustStay);
       return;
     }
     try {
@@ -197,6 +190,7 @@ export class DesktopQuit {
         error: messageOf(error),
       });
     }
+    this.#deps.leaving.leave();
     // Whoever confirmed the quit is never kept in a half-stopped application.
     this.#deps.application.exitNow(0);
   }
@@ -223,7 +217,6 @@ export class DesktopQuit {
       "committed",
       succeeded ? "all lifecycle-owned Gateways exited" : "quit completed with unconfirmed process cleanup",
     );
-    this.#leave();
   }
 
   /** The application stays, and accepts nothing but another quit. */

@@ -1,6 +1,7 @@
 import type { Clock } from "../../core/clock.ts";
 import type { DesktopLog } from "../../core/desktop-log.ts";
 import type { DesktopExitPhase, ExitState } from "../../core/exit-state.ts";
+import type { Leaving } from "../../core/leaving.ts";
 import type { MessageKey } from "../../core/messages/en.ts";
 import type { DesktopWriterAdmission } from "../../core/writer-admission.ts";
 import type { GatewayRestart } from "../../gateway/gateway-restart.ts";
@@ -14,12 +15,7 @@ import type { Dialogs } from "../../platform/dialogs.ts";
 import type { AppWindow } from "../../platform/windows.ts";
 import type { DesktopQuitDialog, DesktopQuitDialogDecision } from "./quit-dialog.ts";
 
-export interface QuitAccount {
-  readonly account: { close(): Promise<unknown> };
-  readonly proxy: { close(): Promise<unknown> };
-}
-
-/** What a quit needs of the application: everybody who has something to finish, and who shows how far it has come. */
+/** What a quit needs of the application: who decides about it, whom it ends, and who shows how far it has come. */
 export interface DesktopQuitDeps {
   readonly application: Pick<Application, "platform" | "quit" | "exitNow">;
   readonly dialogs: Pick<Dialogs, "showErrorBox">;
@@ -30,6 +26,8 @@ export interface DesktopQuitDeps {
   /** Looks up a text in the current language. */
   text(key: MessageKey): string;
   openOrResumeDesktopApp(): Promise<unknown>;
+  /** Every room that has something to end. */
+  readonly leaving: Leaving;
 
   readonly gateway: Pick<GatewaySupervision, "children" | "cleanup" | "connection" | "stop"> & {
     readonly lateReadiness: Pick<LateReadiness, "dropLateReadiness">;
@@ -52,25 +50,18 @@ export interface DesktopQuitDeps {
       tabCount: number,
     ): Promise<DesktopQuitDialogDecision>;
   };
-  readonly tray: { rebuildWindowsTrayMenu(): void; destroyWindowsTray(): void };
+  readonly tray: { rebuildWindowsTrayMenu(): void };
   /** The phase that comes back when Windows does not end the session after all. */
   readonly sessionEnd: { windowsSessionEndPreviousPhase: DesktopExitPhase | null };
   readonly preferences: { save(patch: unknown): Promise<unknown> };
 
-  readonly previewLeases: {
-    clear(): void;
-    shutdown(options: { readonly signal: AbortSignal }): Promise<unknown>;
-  };
   readonly surfaces: {
     readonly hasBrowserTabs: boolean;
     /** Closes the tabs that were open when it asked, and only when nothing about them changed meanwhile. */
     closeBrowserTabs(options: {
       readonly confirm: (tabs: { readonly tabCount: number }) => Promise<boolean>;
     }): Promise<boolean>;
-    destroyAll(): Promise<unknown>;
   };
-  readonly browserServer: { close(): Promise<unknown> };
-  readonly accounts: { readonly entries: ReadonlyMap<string, QuitAccount> };
   readonly updates: {
     /** The installer owns the exit from now on. */
     readonly updateInstallHandoffReady: boolean;
@@ -78,5 +69,4 @@ export interface DesktopQuitDeps {
     stopScheduler(): void;
   };
   readonly recovery: { readonly recoveryOperationBusy: boolean; readonly desktopCleanupBusy?: boolean };
-  readonly telemetry: { finishSession(): void };
 }

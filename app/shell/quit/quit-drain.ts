@@ -1,18 +1,16 @@
 import type { ChildProcess } from "node:child_process";
+import type { LeavingRoom, LeavingTime } from "../../core/leaving.ts";
 import { messageOf } from "../../core/message-of.ts";
 import type { OwnedGatewayQuit } from "../../gateway/owned-gateway-quit.ts";
 import { DesktopQuitBudget } from "../../gateway/quit-budget.ts";
-import type { DesktopQuitDeps, QuitAccount } from "./quit-deps.ts";
+import type { DesktopQuitDeps } from "./quit-deps.ts";
 
 export interface QuitDrainOutcome {
   /** Everything has ended and nothing is left. */
   readonly succeeded: boolean;
-  /** A sign-in may not be saved yet: the application must not end. */
-  readonly accountFailed: boolean;
+  /** A room may still lose something: the application must not end. */
+  readonly mustStay: boolean;
 }
-
-/** Starts work at once; when it cannot even start, that is a failure like any other. */
-const begin = async (work: () => Promise<unknown>) => work();
 
 /** One attempt to end everything that the application has started, all at the same time and inside one budget. */
 export class QuitDrain {
@@ -20,10 +18,9 @@ export class QuitDrain {
   readonly #gateways: OwnedGatewayQuit;
   readonly #children: readonly ChildProcess[];
   readonly #isFromSignal: boolean;
-  readonly #accounts: readonly QuitAccount[];
   readonly #budget: DesktopQuitBudget;
-  /** Assumed until proven otherwise, so that a deadline never counts an unsaved sign-in as saved. */
-  #accountFailed: boolean;
+  /** Rooms that lose something unless they succeed. A deadline never counts one as finished. */
+  readonly #unsaved: Set<LeavingRoom>;
 
   constructor(
     deps: DesktopQuitDeps,
@@ -35,8 +32,7 @@ export class QuitDrain {
     this.#gateways = gateways;
     this.#children = children;
     this.#isFromSignal = isFromSignal;
-    this.#accounts = [...deps.accounts.entries.values()];
-    this.#accountFailed = this.#accounts.length > 0;
+    this.#unsaved = new Set(deps.leaving.roomsThatMustDrain());
     this.#budget = new DesktopQuitBudget(undefined, undefined, deps.clock);
   }
 
@@ -56,29 +52,25 @@ export class QuitDrain {
     } finally {
       this.#budget.dispose();
     }
-    return { succeeded, accountFailed: this.#accountFailed };
+    return { succeeded, mustStay: this.#unsaved.size > 0 };
   }
 
   async #drain(): Promise<boolean> {
     await Promise.resolve();
-    const { gateway, previewLeases, surfaces } = this.#deps;
-    const budget = this.#budget;
-    const workbench = budget.cleanup(
-      Promise.allSettled([
-        begin(() => previewLeases.shutdown({ signal: budget.signal })),
-        begin(() => surfaces.destroyAll()),
-      ]),
-    );
+    const { gateway, leaving } = this.#deps;
     const gateways = Promise.allSettled(this.#children.map((child) => this.#quitGateway(child)));
-    const accounts = this.#closeAccounts(gateways);
+    const time: LeavingTime = {
+      signal: this.#budget.signal,
+      gatewaysSettled: this.#budget.cleanup(gateways),
+    };
+    const rooms = Promise.all(leaving.rooms.map((room) => this.#drainRoom(room, time)));
 
     const areGatewaysGone = (await gateways).every((result) => result.status === "fulfilled" && result.value);
     // A gateway that drains by itself leaves the tasks behind that ignored it. Nobody else would end them.
     if (this.#isFromSignal) await gateway.cleanup.confirmStoppedGatewayProcessScopes();
-    await workbench;
-    await accounts;
+    await rooms;
     return (
-      !this.#accountFailed &&
+      this.#unsaved.size === 0 &&
       areGatewaysGone &&
       gateway.stop.liveLifecycleOwnedGatewayProcesses().length === 0 &&
       (this.#isFromSignal || gateway.cleanup.gatewayProcessCleanupContexts.size === 0) &&
@@ -95,20 +87,17 @@ export class QuitDrain {
     return this.#gateways.drainOwnedGatewayForLegacyQuit(child, url, isCurrent);
   }
 
-  async #closeAccounts(gateways: Promise<unknown>): Promise<void> {
-    if (this.#accounts.length === 0) return;
-    const budget = this.#budget;
-    // A gateway that drains still reads its status through the proxy, and may not release the profile without it.
-    const gatewaysSettled = budget.cleanup(gateways);
-    const closed = Promise.allSettled(
-      this.#accounts.flatMap(({ account, proxy }) => [
-        begin(() => account.close()),
-        gatewaysSettled.then(() => proxy.close()),
-      ]),
-    );
-    const outcome = await budget.termination(closed);
-    if (outcome.completed && outcome.value.every(({ status }) => status === "fulfilled")) {
-      this.#accountFailed = false;
+  async #drainRoom(room: LeavingRoom, time: LeavingTime): Promise<void> {
+    // When it cannot even begin, that is a failure like any other.
+    const work = (async () => room.drain?.(time))();
+    try {
+      // What must be saved may take as long as the gateways' termination.
+      const { completed } = this.#unsaved.has(room)
+        ? await this.#budget.termination(work)
+        : await this.#budget.cleanup(work);
+      if (completed) this.#unsaved.delete(room);
+    } catch (error) {
+      this.#deps.log("quit_room_drain_failed", { room: room.id, error: messageOf(error) });
     }
   }
 }
