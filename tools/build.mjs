@@ -13,10 +13,12 @@ const out = join(root, "build");
 /** For Node.js. */
 const programs = {
   "chromium/main.js": "hosts/chromium/main.ts",
-  "companions/gateway.js": "companions/gateway/main.ts",
   "tools/install-runtime.js": "companions/gateway/install.ts",
   "tools/find-browser.js": "hosts/chromium/find-browser.ts",
 };
+
+/** Runs wherever it was copied to, so the packages go into it. Those that are CommonJS can't go into a module. */
+const gateway = { platform: "node", target: "node20", format: "cjs", sourcemap: "linked", external: [] };
 
 /** For pages. */
 const pages = {
@@ -51,6 +53,7 @@ const bundle = (target, entry, options) =>
 
 export async function buildAll(options = {}) {
   await Promise.all([
+    bundle("companions/gateway.cjs", "companions/gateway/main.ts", gateway),
     ...Object.entries({ ...programs, ...(options.bench ? benches : {}) }).map(([target, entry]) =>
       bundle(target, entry, { platform: "node", target: "node20", format: "esm", sourcemap: "linked" }),
     ),
@@ -85,7 +88,7 @@ async function buildResources() {
   await Promise.all(
     ["boot.html", "boot.css"].map((name) => cp(join(root, "app", "src", name), join(resources, name))),
   );
-  await installRuntime(resources, { bundle: join(out, "companions", "gateway.js"), controlUi });
+  await installRuntime(resources, { bundle: join(out, "companions", "gateway.cjs"), controlUi });
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await buildAll({ electron: true });

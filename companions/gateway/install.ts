@@ -12,7 +12,7 @@ export interface RuntimeParts {
   readonly controlUi?: string;
 }
 
-const BUNDLE_NAME = "pellowmarsh-gateway.mjs";
+const BUNDLE_NAME = "pellowmarsh-gateway.cjs";
 
 function shellQuoted(text: string): string {
   return `'${text.replaceAll("'", "'\\''")}'`;
@@ -105,7 +105,7 @@ export async function bundleGateway(outfile: string): Promise<string> {
     bundle: true,
     platform: "node",
     target: "node20",
-    format: "esm",
+    format: "cjs",
     logLevel: "error",
   });
   return outfile;

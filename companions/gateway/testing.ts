@@ -18,7 +18,7 @@ export interface Finished {
 /** A runtime laid out as in the released application. */
 export async function installTestRuntime() {
   const directory = mkdtempSync(join(tmpdir(), "gateway-runtime-"));
-  const bundle = await bundleGateway(join(directory, "gateway.mjs"));
+  const bundle = await bundleGateway(join(directory, "gateway.cjs"));
   const launcher = await installRuntime(directory, { bundle });
   return { directory, bundle, launcher, remove: () => rmSync(directory, { recursive: true, force: true }) };
 }

@@ -6,6 +6,7 @@ import { readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, type Server } from "node:http";
 import { dirname, join } from "node:path";
 import { parseArgs } from "node:util";
+import { strToU8, zipSync } from "fflate";
 import type { Control } from "../../common/control.ts";
 import { type Answer, json, type Route, respond } from "../../common/http.ts";
 import { type ConfigTable, controlUiMount, keyVariables, parseConfig } from "../configuration.ts";
@@ -28,7 +29,6 @@ import { controlUiRoutes } from "./control-ui-files.ts";
 import { desktopRoutes, type StopBudget } from "./desktop-routes.ts";
 import { LiveChannel } from "./live-channel.ts";
 import { Tasks } from "./tasks.ts";
-import { zip } from "./zip.ts";
 
 const VERSION = "1.0.0";
 /** How long tasks may take to end when nobody set a limit. */
@@ -82,7 +82,7 @@ export class Gateway {
         this.#guard(url, request.headers.authorization),
       );
     });
-    this.#server.on("upgrade", (request, socket) => void this.#channel.accept(request, socket));
+    this.#server.on("upgrade", (request, socket, head) => void this.#channel.accept(request, socket, head));
   }
 
   /** Goes from nothing to ready. Prints why and ends the process when that can't be. */
@@ -300,7 +300,7 @@ export class Gateway {
     return {
       status: 200,
       headers: { "content-type": "application/zip" },
-      body: zip({ "gateway.json": `${JSON.stringify(facts, null, 2)}\n` }),
+      body: zipSync({ "gateway.json": strToU8(`${JSON.stringify(facts, null, 2)}\n`) }),
     };
   }
 }

@@ -4,18 +4,20 @@
  */
 import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
+import { WebSocket, WebSocketServer } from "ws";
 import type { Control } from "../../common/control.ts";
 import { record } from "../../common/http.ts";
-import { refuseUpgrade, WebSocketConnection } from "../../common/web-socket.ts";
 import { isSameSecret } from "../proofs.ts";
 
 /** The renderer's own origin, and the name under which a Chromium page sends it. */
 const ORIGINS = ["pellowmarsh-app://desktop", "https://desktop.pellowmarsh-app.invalid"];
 const HELLO_TIMEOUT_MS = 2_000;
+const MESSAGE_LIMIT = 1024 * 1024;
 
 export class LiveChannel {
-  readonly #clients = new Set<WebSocketConnection>();
-
+  readonly #server = new WebSocketServer({ noServer: true, maxPayload: MESSAGE_LIMIT });
+  /** Those that have proved themselves. */
+  readonly #clients = new Set<WebSocket>();
   readonly #control: Control;
   /** Null for a gateway that asks for no token. */
   readonly #ownerToken: string | null;
@@ -28,33 +30,38 @@ export class LiveChannel {
     this.#welcome = welcome;
   }
 
-  async accept(request: IncomingMessage, socket: Duplex): Promise<void> {
+  async accept(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
+    socket.on("error", () => socket.destroy());
     const path = request.url?.split("?", 1)[0];
     const fault = await this.#control.strike(`GET ${path}`, ["status", "old", "cut"]);
-    if (path !== "/ws" || fault?.do === "old") return refuseUpgrade(socket, "404 Not Found");
-    if (fault?.do === "status") return refuseUpgrade(socket, `${fault.status ?? 500} Refused`);
-    if (!ORIGINS.includes(request.headers.origin ?? "")) return refuseUpgrade(socket, "403 Forbidden");
-    const client = WebSocketConnection.accept(request, socket);
-    if (!client) return;
-    const impatience = setTimeout(() => client.close(4408, "no hello"), HELLO_TIMEOUT_MS);
-    client.onClose = () => {
-      clearTimeout(impatience);
-      if (this.#clients.delete(client)) this.#control.note("channel-closed");
-    };
-    client.onMessage = (text) => {
-      const message = parse(text);
-      if (this.#clients.has(client)) {
-        if (message?.type === "ping") client.send(JSON.stringify({ ...message, type: "pong" }));
-        return;
-      }
-      clearTimeout(impatience);
-      const isOwner = this.#ownerToken === null || isSameSecret(message?.token, this.#ownerToken);
-      if (message?.type !== "hello" || !isOwner) return client.close(4401, "unauthorized");
-      this.#clients.add(client);
-      this.#control.note("channel-open");
-      client.send(JSON.stringify({ type: "welcome", ...this.#welcome() }));
-      if (fault?.do === "cut") socket.destroy();
-    };
+    if (path !== "/ws" || fault?.do === "old") return refuse(socket, "404 Not Found");
+    if (fault?.do === "status") return refuse(socket, `${fault.status ?? 500} Refused`);
+    if (!ORIGINS.includes(request.headers.origin ?? "")) return refuse(socket, "403 Forbidden");
+    this.#server.handleUpgrade(request, socket, head, (client) => {
+      const impatience = setTimeout(() => client.close(4408, "no hello"), HELLO_TIMEOUT_MS);
+      // Whoever sends something malformed is closed without our help.
+      client.on("error", () => {});
+      client.on("close", () => {
+        clearTimeout(impatience);
+        if (this.#clients.delete(client)) this.#control.note("channel-closed");
+      });
+      client.on("message", (data) => {
+        // Whoever was told to leave may still be talking.
+        if (client.readyState !== WebSocket.OPEN) return;
+        const message = parse(String(data));
+        if (this.#clients.has(client)) {
+          if (message?.type === "ping") client.send(JSON.stringify({ ...message, type: "pong" }));
+          return;
+        }
+        clearTimeout(impatience);
+        const isOwner = this.#ownerToken === null || isSameSecret(message?.token, this.#ownerToken);
+        if (message?.type !== "hello" || !isOwner) return client.close(4401, "unauthorized");
+        this.#clients.add(client);
+        this.#control.note("channel-open");
+        client.send(JSON.stringify({ type: "welcome", ...this.#welcome() }));
+        if (fault?.do === "cut") client.terminate();
+      });
+    });
   }
 
   tell(message: object): void {
@@ -72,4 +79,8 @@ function parse(text: string): Readonly<Record<string, unknown>> | null {
   } catch {
     return null;
   }
+}
+
+function refuse(socket: Duplex, status: string): void {
+  socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`);
 }
