@@ -50,15 +50,7 @@ export class DesktopAccounts {
     for (const outcome of closed) if (outcome.status === "rejected") throw outcome.reason;
   }
 
-  get handlers(): Pick<
-    Handlers,
-    | "getAccountState"
-    | "accountAction"
-    | "selectAccountSource"
-    | "cancelAccountPrimaryActivation"
-    | "selectAccountMediaSource"
-    | "openAccountLink"
-  > {
+  get handlers() {
     const refuse = () => {
       throw new AccountError("ACCOUNT_UNAVAILABLE");
     };
@@ -69,7 +61,7 @@ export class DesktopAccounts {
       cancelAccountPrimaryActivation: refuse,
       selectAccountMediaSource: refuse,
       openAccountLink: refuse,
-    };
+    } satisfies Partial<Handlers>;
   }
 }
 

@@ -1,212 +1,216 @@
 /**
- * Every operation of the bridge, once: what the page passes, who may call it, and what anybody else receives. The page
- * script and the main process's handlers are both made from this table.
+ * Every operation of the bridge, once: who may call it, what the page passes, what it gets, and what anybody else
+ * receives. The page script, the types of the main process's handlers and those of the pages are all made from this
+ * table, so pages read it too: what it names lives in files without Node.js.
  */
+import type { BootActionResult, DesktopBootError, DesktopBootStatus } from "../core/boot-state.ts";
+import type { DesktopPreferencesSnapshot } from "../core/desktop-preferences-snapshot.ts";
+import type { DesktopGatewayConnectionSnapshot, GatewayState } from "../gateway/gateway-state.ts";
+import {
+  parseRecoveryPlace,
+  parseWorkspaceChoice,
+  type RecoveryOperationResponse,
+  type RecoveryStateSnapshot,
+} from "../maintenance/recovery-pages.ts";
+import { parseDesktopSettingsPayload } from "../profile/settings-payload.ts";
+import type { DesktopSettingsSnapshot } from "../profile/settings-snapshot.ts";
+import type { DesktopUpdateSnapshot } from "../update/update-snapshot.ts";
+import { anything, type EventRow, event, from, type Refusal, type Row } from "./row.ts";
 
-/** Who may call an operation; `sender-checks.ts` says what each word means. */
-export type Caller =
-  | "anyPage"
-  | "mainWindowPage"
-  | "mainWindowControl"
-  | "controlUi"
-  | "recoveryPage"
-  | "onboardingPage"
-  | "accountPage"
-  | "updateRelauncher";
-
-/** What a caller receives that may not call. The room itself answers "asksRoom", for example with its current state. */
-export type Refusal<R> =
-  | { readonly kind: "fails"; readonly message: string }
-  | { readonly kind: "answers"; readonly value: R }
-  | { readonly kind: "asksRoom" };
-
-const fails = (message: string) => ({ kind: "fails", message }) as const;
-const answers = <R>(value: R) => ({ kind: "answers", value }) as const;
-const asksRoom = { kind: "asksRoom" } as const;
-const UNTRUSTED = fails("Untrusted request.");
-
-function row<const A extends readonly string[], const F extends Refusal<unknown>>(
-  argumentNames: A,
-  from: Caller,
-  refusal: F,
-) {
-  return { arguments: argumentNames, from, refusal };
+/** The boot page's full state. */
+export interface DesktopBootState {
+  readonly status: DesktopBootStatus;
+  readonly error: DesktopBootError | null;
+  readonly gateway: GatewayState;
+  readonly recovery: RecoveryStateSnapshot;
 }
 
-/** An operation that answers every page: there is nobody to refuse. */
-const open = <const A extends readonly string[]>(argumentNames: A) =>
-  row(argumentNames, "anyPage", UNTRUSTED);
-
-const accountRefusal = fails("ACCOUNT_IPC_FORBIDDEN");
-const attachmentRefusal = fails("Untrusted attachment request");
-const workbenchRefusal = fails("Untrusted native Workbench request.");
-const artifactAnnotationRefusal = fails("Untrusted artifact annotation request.");
-const browserRefusal = fails("Untrusted browser request.");
-const cleanupRefusal = fails("Untrusted Desktop cleanup request.");
-const preferencesRefusal = fails("Untrusted Desktop preferences request.");
-const recoveryRefusal = answers({
-  ok: false,
-  error: "Recovery actions are available only from the recovery page.",
-});
-const onboardingRefusal = answers({
-  ok: false,
-  code: "onboarding_inactive",
-  error: "No trusted onboarding is in progress.",
-});
+const accountRefusal = { fails: "ACCOUNT_IPC_FORBIDDEN" };
+const attachmentRefusal = { fails: "Untrusted attachment request" };
+const workbenchRefusal = { fails: "Untrusted native Workbench request." };
+const artifactAnnotationRefusal = { fails: "Untrusted artifact annotation request." };
+const browserRefusal = { fails: "Untrusted browser request." };
+const cleanupRefusal = { fails: "Untrusted Desktop cleanup request." };
+const preferencesRefusal = { fails: "Untrusted Desktop preferences request." };
+const recoveryRefusal: Refusal<RecoveryOperationResponse> = {
+  answers: { ok: false, error: "Recovery actions are available only from the recovery page." },
+};
+const onboardingRefusal = {
+  answers: {
+    ok: false,
+    code: "onboarding_inactive",
+    error: "No trusted onboarding is in progress.",
+  },
+};
 
 export const operations = {
-  getAccountState: row([], "accountPage", accountRefusal),
-  accountAction: row(["action"], "accountPage", accountRefusal),
-  selectAccountSource: row(["source", "expected"], "accountPage", accountRefusal),
-  cancelAccountPrimaryActivation: row(["id"], "accountPage", accountRefusal),
-  selectAccountMediaSource: row(["kind", "source"], "accountPage", accountRefusal),
-  openAccountLink: row(["link"], "accountPage", accountRefusal),
+  getAccountState: from("accountPage").answers<unknown>(accountRefusal),
+  accountAction: from("accountPage", anything).answers<unknown>(accountRefusal),
+  selectAccountSource: from("accountPage", anything, anything).answers<unknown>(accountRefusal),
+  cancelAccountPrimaryActivation: from("accountPage", anything).answers<unknown>(accountRefusal),
+  selectAccountMediaSource: from("accountPage", anything, anything).answers<unknown>(accountRefusal),
+  openAccountLink: from("accountPage", anything).answers<unknown>(accountRefusal),
 
-  isDesktopUpdateManaged: open([]),
-  isAutoUpdateEnabled: open([]),
-  getUpdateState: open([]),
-  checkForUpdates: row([], "mainWindowPage", asksRoom),
-  downloadUpdate: row([], "mainWindowPage", asksRoom),
-  dismissUpdate: row([], "mainWindowPage", asksRoom),
-  relaunchToUpdate: row([], "updateRelauncher", asksRoom),
+  isDesktopUpdateManaged: from("anyPage").answers<boolean>(),
+  isAutoUpdateEnabled: from("anyPage").answers<boolean>(),
+  getUpdateState: from("anyPage").answers<DesktopUpdateSnapshot>(),
+  checkForUpdates: from("mainWindowPage").answersAnyway<DesktopUpdateSnapshot>(),
+  downloadUpdate: from("mainWindowPage").answersAnyway<DesktopUpdateSnapshot>(),
+  dismissUpdate: from("mainWindowPage").answersAnyway<DesktopUpdateSnapshot>(),
+  relaunchToUpdate: from("updateRelauncher").answersAnyway<DesktopUpdateSnapshot>(),
 
-  getOsLocale: open([]),
-  getPendingSessionDeepLink: row([], "mainWindowControl", answers(null)),
-  setNativeTheme: open(["payload"]),
+  getOsLocale: from("anyPage").answers<string>(),
+  getPendingSessionDeepLink: from("mainWindowControl").answers<string | null>({ answers: null }),
+  setNativeTheme: from("anyPage", anything).answers<{
+    readonly source: "light" | "dark" | "system";
+    readonly shouldUseDarkColors: boolean;
+  }>(),
 
-  getGatewayStatus: row([], "mainWindowPage", UNTRUSTED),
-  getGatewayConnection: row([], "mainWindowControl", fails("Untrusted Gateway connection request.")),
-  getCliInvocation: row([], "mainWindowPage", UNTRUSTED),
-  revealGatewayLog: open([]),
+  getGatewayStatus: from("mainWindowPage").answers<GatewayState>(),
+  getGatewayConnection: from("mainWindowControl").answers<DesktopGatewayConnectionSnapshot>({
+    fails: "Untrusted Gateway connection request.",
+  }),
+  getCliInvocation: from("mainWindowPage").answers<{
+    readonly mode: "bundled" | "dev";
+    readonly prefix: string;
+  }>(),
+  revealGatewayLog: from("anyPage").answers<boolean>(),
 
-  getDesktopSettings: row([], "mainWindowPage", UNTRUSTED),
-  saveDesktopSettings: row(["payload"], "mainWindowPage", UNTRUSTED),
-  resetDesktopSettings: row([], "recoveryPage", fails("Untrusted Desktop reset request.")),
-  getDesktopPreferences: row([], "mainWindowControl", preferencesRefusal),
-  saveDesktopPreferences: row(["payload"], "mainWindowControl", preferencesRefusal),
-
-  openArtifact: row(["payload"], "mainWindowPage", UNTRUSTED),
-  saveArtifact: row(["payload"], "mainWindowControl", fails("Untrusted file save request.")),
-  saveAttachment: row(["payload"], "mainWindowControl", fails("Untrusted attachment save request.")),
-  sourceFileAction: row(["payload"], "controlUi", fails("Untrusted source file request.")),
-  workspaceFileAction: row(["payload"], "controlUi", fails("Untrusted workspace file request.")),
-  chooseLocalFilePaths: row(["request"], "controlUi", fails("Untrusted local path request")),
-  chooseAttachments: row(["request"], "controlUi", attachmentRefusal),
-  selectAttachmentFile: row(["request", "path"], "controlUi", attachmentRefusal),
-  importAttachmentSelection: row(["request", "token"], "controlUi", attachmentRefusal),
-  cancelAttachmentSelections: row([], "controlUi", attachmentRefusal),
-  chooseProjectDirectory: row(["payload"], "controlUi", answers(null)),
-
-  getWorkbenchCapabilities: row([], "controlUi", workbenchRefusal),
-  createArtifactPreviewLease: row(["payload"], "controlUi", workbenchRefusal),
-  renewArtifactPreviewLease: row(["payload"], "controlUi", workbenchRefusal),
-  revokeArtifactPreviewLease: row(["payload"], "controlUi", workbenchRefusal),
-  createWorkbenchSurface: row(["payload"], "controlUi", workbenchRefusal),
-  navigateWorkbenchSurface: row(["payload"], "controlUi", workbenchRefusal),
-  respondToWorkbenchPermission: row(["payload"], "controlUi", workbenchRefusal),
-  setWorkbenchSurfaceRect: row(["payload"], "controlUi", workbenchRefusal),
-  activateWorkbenchSurface: row(["surfaceId"], "controlUi", workbenchRefusal),
-  destroyWorkbenchSurface: row(["surfaceId"], "controlUi", workbenchRefusal),
-
-  getArtifactAnnotationCapabilities: row([], "controlUi", artifactAnnotationRefusal),
-  setArtifactAnnotationMode: row(["payload"], "controlUi", artifactAnnotationRefusal),
-  showArtifactAnnotationOverlay: row(["payload"], "controlUi", artifactAnnotationRefusal),
-  closeArtifactAnnotationOverlay: row(["payload"], "controlUi", artifactAnnotationRefusal),
-  updateArtifactAnnotationOverlay: row(["payload"], "controlUi", artifactAnnotationRefusal),
-  focusWorkbenchAnnotation: row(["payload"], "controlUi", fails("Untrusted annotation request.")),
-
-  getWorkbenchBrowserTarget: row(["payload"], "controlUi", browserRefusal),
-  setBrowserAutomationState: row(["payload"], "controlUi", browserRefusal),
-  captureWorkbenchScreenshot: row(["payload"], "controlUi", browserRefusal),
-
-  inspectDesktopCleanup: row(["payload"], "recoveryPage", cleanupRefusal),
-  discardDesktopCleanup: row(["payload"], "recoveryPage", cleanupRefusal),
-  applyDesktopCleanup: row(["payload"], "recoveryPage", cleanupRefusal),
-  revealDesktopUserData: row([], "recoveryPage", cleanupRefusal),
-
-  migrationBrowseSource: row(
-    ["payload"],
-    "recoveryPage",
-    answers({ ok: false, error: "Data transfer is available only from the trusted desktop window." }),
+  getDesktopSettings: from("mainWindowPage").answers<DesktopSettingsSnapshot>(),
+  saveDesktopSettings: from("mainWindowPage", parseDesktopSettingsPayload).answers<DesktopSettingsSnapshot>(),
+  resetDesktopSettings: from("recoveryPage").answers<unknown>({ fails: "Untrusted Desktop reset request." }),
+  getDesktopPreferences: from("mainWindowControl").answers<DesktopPreferencesSnapshot>(preferencesRefusal),
+  saveDesktopPreferences: from("mainWindowControl", anything).answers<DesktopPreferencesSnapshot>(
+    preferencesRefusal,
   ),
-  migrationSummary: row(
-    ["payload"],
-    "recoveryPage",
-    answers({ ok: false, candidate: null, report: null, raw: "Untrusted data transfer request." }),
-  ),
-  migrationRun: row(
-    ["payload"],
-    "recoveryPage",
-    answers({ ok: false, report: null, detail: "Untrusted data transfer request." }),
-  ),
-  migrationTakeLastResult: row([], "recoveryPage", answers(null)),
-  migrationPeekLastResult: row([], "recoveryPage", answers(null)),
-  migrationDismissLastResult: row([], "recoveryPage", answers({ ok: false })),
 
-  getRecoveryState: row([], "mainWindowPage", UNTRUSTED),
-  retryProfileConsolidation: row(
-    [],
-    "controlUi",
-    answers({ ok: false, error: "Automatic repair is available only inside Pellowmarsh." }),
-  ),
-  chooseRecoveryWorkspace: row(["payload"], "recoveryPage", recoveryRefusal),
-  recoverProfileTransaction: row([], "recoveryPage", recoveryRefusal),
-  chooseLegacyAgentDataLocation: row(
-    ["payload"],
-    "controlUi",
-    answers({ ok: false, error: "No legacy Agent data location can be selected from this page." }),
-  ),
-  revealRecoveryPath: row(["payload"], "recoveryPage", answers(false)),
-  copyRecoveryDiagnostics: row([], "recoveryPage", answers(false)),
-  openLatestDownloadPage: row([], "recoveryPage", answers(false)),
+  openArtifact: from("mainWindowPage", anything).answers<unknown>(),
+  saveArtifact: from("mainWindowControl", anything).answers<unknown>({
+    fails: "Untrusted file save request.",
+  }),
+  saveAttachment: from("mainWindowControl", anything).answers<unknown>({
+    fails: "Untrusted attachment save request.",
+  }),
+  sourceFileAction: from("controlUi", anything).answers<unknown>({ fails: "Untrusted source file request." }),
+  workspaceFileAction: from("controlUi", anything).answers<unknown>({
+    fails: "Untrusted workspace file request.",
+  }),
+  chooseLocalFilePaths: from("controlUi", anything).answers<unknown>({
+    fails: "Untrusted local path request",
+  }),
+  chooseAttachments: from("controlUi", anything).answers<unknown>(attachmentRefusal),
+  selectAttachmentFile: from("controlUi", anything, anything).answers<unknown>(attachmentRefusal),
+  importAttachmentSelection: from("controlUi", anything, anything).answers<unknown>(attachmentRefusal),
+  cancelAttachmentSelections: from("controlUi").answers<unknown>(attachmentRefusal),
+  chooseProjectDirectory: from("controlUi", anything).answers<unknown>({ answers: null }),
 
-  getBootState: row([], "mainWindowPage", UNTRUSTED),
-  openKeychainAccess: row([], "recoveryPage", fails("Untrusted Keychain access request.")),
-  resumeStartup: open([]),
-  retryStartup: open([]),
-  quitApp: open([]),
+  getWorkbenchCapabilities: from("controlUi").answers<unknown>(workbenchRefusal),
+  createArtifactPreviewLease: from("controlUi", anything).answers<unknown>(workbenchRefusal),
+  renewArtifactPreviewLease: from("controlUi", anything).answers<unknown>(workbenchRefusal),
+  revokeArtifactPreviewLease: from("controlUi", anything).answers<unknown>(workbenchRefusal),
+  createWorkbenchSurface: from("controlUi", anything).answers<unknown>(workbenchRefusal),
+  navigateWorkbenchSurface: from("controlUi", anything).answers<unknown>(workbenchRefusal),
+  respondToWorkbenchPermission: from("controlUi", anything).answers<unknown>(workbenchRefusal),
+  setWorkbenchSurfaceRect: from("controlUi", anything).answers<unknown>(workbenchRefusal),
+  activateWorkbenchSurface: from("controlUi", anything).answers<unknown>(workbenchRefusal),
+  destroyWorkbenchSurface: from("controlUi", anything).answers<unknown>(workbenchRefusal),
 
-  getOnboardingDefaults: open([]),
-  probeOnboarding: row(
-    ["payload"],
-    "onboardingPage",
-    answers({
+  getArtifactAnnotationCapabilities: from("controlUi").answers<unknown>(artifactAnnotationRefusal),
+  setArtifactAnnotationMode: from("controlUi", anything).answers<unknown>(artifactAnnotationRefusal),
+  showArtifactAnnotationOverlay: from("controlUi", anything).answers<unknown>(artifactAnnotationRefusal),
+  closeArtifactAnnotationOverlay: from("controlUi", anything).answers<unknown>(artifactAnnotationRefusal),
+  updateArtifactAnnotationOverlay: from("controlUi", anything).answers<unknown>(artifactAnnotationRefusal),
+  focusWorkbenchAnnotation: from("controlUi", anything).answers<unknown>({
+    fails: "Untrusted annotation request.",
+  }),
+
+  getWorkbenchBrowserTarget: from("controlUi", anything).answers<unknown>(browserRefusal),
+  setBrowserAutomationState: from("controlUi", anything).answers<unknown>(browserRefusal),
+  captureWorkbenchScreenshot: from("controlUi", anything).answers<unknown>(browserRefusal),
+
+  inspectDesktopCleanup: from("recoveryPage", anything).answers<unknown>(cleanupRefusal),
+  discardDesktopCleanup: from("recoveryPage", anything).answers<unknown>(cleanupRefusal),
+  applyDesktopCleanup: from("recoveryPage", anything).answers<unknown>(cleanupRefusal),
+  revealDesktopUserData: from("recoveryPage").answers<boolean>(cleanupRefusal),
+
+  migrationBrowseSource: from("recoveryPage", anything).answers<unknown>({
+    answers: { ok: false, error: "Data transfer is available only from the trusted desktop window." },
+  }),
+  migrationSummary: from("recoveryPage", anything).answers<unknown>({
+    answers: { ok: false, candidate: null, report: null, raw: "Untrusted data transfer request." },
+  }),
+  migrationRun: from("recoveryPage", anything).answers<unknown>({
+    answers: { ok: false, report: null, detail: "Untrusted data transfer request." },
+  }),
+  migrationTakeLastResult: from("recoveryPage").answers<unknown>({ answers: null }),
+  migrationPeekLastResult: from("recoveryPage").answers<unknown>({ answers: null }),
+  migrationDismissLastResult: from("recoveryPage").answers<unknown>({ answers: { ok: false } }),
+
+  getRecoveryState: from("mainWindowPage").answers<RecoveryStateSnapshot>(),
+  retryProfileConsolidation: from("controlUi").answers<{ readonly ok: boolean; readonly error?: string }>({
+    answers: { ok: false, error: "Automatic repair is available only inside Pellowmarsh." },
+  }),
+  chooseRecoveryWorkspace: from("recoveryPage", parseWorkspaceChoice).answers<RecoveryOperationResponse>(
+    recoveryRefusal,
+  ),
+  recoverProfileTransaction: from("recoveryPage").answers<RecoveryOperationResponse>(recoveryRefusal),
+  chooseLegacyAgentDataLocation: from("controlUi", parseWorkspaceChoice).answers<RecoveryOperationResponse>({
+    answers: { ok: false, error: "No legacy Agent data location can be selected from this page." },
+  }),
+  revealRecoveryPath: from("recoveryPage", parseRecoveryPlace).answers<boolean>({ answers: false }),
+  copyRecoveryDiagnostics: from("recoveryPage").answers<boolean>({ answers: false }),
+  openLatestDownloadPage: from("recoveryPage").answers<boolean>({ answers: false }),
+
+  getBootState: from("mainWindowPage").answers<DesktopBootState>(),
+  openKeychainAccess: from("recoveryPage").answers<boolean>({ fails: "Untrusted Keychain access request." }),
+  resumeStartup: from("anyPage").answers<BootActionResult>(),
+  retryStartup: from("anyPage").answers<BootActionResult>(),
+  quitApp: from("anyPage").answers<{ readonly ok: true }>(),
+
+  getOnboardingDefaults: from("anyPage").answers<unknown>(),
+  probeOnboarding: from("onboardingPage", anything).answers<unknown>({
+    answers: {
       ok: false,
       failureKind: "unavailable",
       message: "No trusted onboarding is in progress.",
       latencyMs: 0,
-    }),
-  ),
-  saveOnboarding: row(["payload"], "onboardingPage", onboardingRefusal),
-  completeAccountOnboarding: row([], "onboardingPage", accountRefusal),
-  skipOnboarding: row([], "onboardingPage", onboardingRefusal),
-  cancelOnboarding: row([], "onboardingPage", onboardingRefusal),
-} as const satisfies Readonly<
-  Record<
-    string,
-    { readonly arguments: readonly string[]; readonly from: Caller; readonly refusal: Refusal<unknown> }
-  >
->;
+    },
+  }),
+  saveOnboarding: from("onboardingPage", anything).answers<unknown>(onboardingRefusal),
+  completeAccountOnboarding: from("onboardingPage").answers<unknown>(accountRefusal),
+  skipOnboarding: from("onboardingPage").answers<unknown>(onboardingRefusal),
+  cancelOnboarding: from("onboardingPage").answers<unknown>(onboardingRefusal),
+};
 
-export type OperationName = keyof typeof operations;
+type Rows = typeof operations;
+export type OperationName = keyof Rows;
+export type Arguments<K extends OperationName> = Rows[K] extends Row<infer A, unknown> ? A : never;
+export type Answer<K extends OperationName> = Rows[K] extends { readonly answer?: infer R } ? R : never;
 
 /** The one message without a reply: the answer of the quit dialog. */
 export const QUIT_DIALOG_RESPOND = "quitDialogRespond";
 
-/** What a page can subscribe to, and the event behind it. */
-export const subscriptions = [
-  "onBootStatus",
-  "onBootError",
-  "onSystemResume",
-  "onWindowHidden",
-  "onSessionDeepLink",
-  "onGatewayConnectionChanged",
-  "onAccountState",
-  "onUpdateState",
-  "onRecoveryState",
-  "onMigrationProgress",
-  "onWorkbenchSurfaceEvent",
-] as const;
+/** What a page can subscribe to: whose pages hear it, and what they get. */
+export const events = {
+  onBootStatus: event<DesktopBootStatus>("mainWindow"),
+  onBootError: event<DesktopBootError>("mainWindow"),
+  onSystemResume: event<{ readonly source: "desktop-resume" }>("everyWindow"),
+  onWindowHidden: event<undefined>("mainWindow"),
+  onSessionDeepLink: event<string>("mainWindow"),
+  onGatewayConnectionChanged: event<DesktopGatewayConnectionSnapshot>("mainWindow"),
+  onAccountState: event<unknown>("mainAndOnboardingWindow"),
+  onUpdateState: event<DesktopUpdateSnapshot>("everyWindow"),
+  onRecoveryState: event<RecoveryStateSnapshot>("mainWindow"),
+  onMigrationProgress: event<unknown>("everyWindow"),
+  onWorkbenchSurfaceEvent: event<unknown>("mainWindow"),
+};
 
-/** The name under which the main process sends an event is the name of its subscription. */
-export type BridgeEvent = (typeof subscriptions)[number];
+/** The data of each event. The main process sends an event under the name of its subscription. */
+export type BridgeEvents = {
+  readonly [E in keyof typeof events]: (typeof events)[E] extends EventRow<infer D> ? D : never;
+};
+
+/** An event with its own data, as a sender takes them. */
+export type BridgeNews = {
+  [E in keyof BridgeEvents]: [event: E, data: BridgeEvents[E]];
+}[keyof BridgeEvents];

@@ -4,7 +4,7 @@ import { isDesktopRendererDocumentUrl } from "../core/renderer-address.ts";
 import type { Sender } from "../platform/bridge.ts";
 import type { Frame } from "../platform/pages.ts";
 import type { AppWindow } from "../platform/windows.ts";
-import type { Caller } from "./operations.ts";
+import type { Caller } from "./row.ts";
 
 export interface SenderChecksDeps {
   readonly platform: NodeJS.Platform;

@@ -1,23 +1,8 @@
+import type { DesktopBootError, DesktopBootPhase, DesktopBootStatus } from "./boot-state.ts";
 import type { Clock } from "./clock.ts";
 import type { DesktopLog } from "./desktop-log.ts";
 import { messageOf } from "./message-of.ts";
 import type { MessageKey } from "./messages/en.ts";
-
-/** In the order in which a normal start passes them. */
-export type DesktopBootPhase = "profile" | "gateway-start" | "gateway-health" | "control" | "ready";
-
-export interface DesktopBootStatus {
-  readonly phaseId: DesktopBootPhase;
-  /** In the language that was current when the status was set. */
-  readonly label: string;
-  readonly at: string;
-}
-
-export interface DesktopBootError {
-  readonly message: string;
-  readonly at: string;
-  readonly code?: string;
-}
 
 /** A failure of the start whose code the boot page must be able to tell apart. */
 export class DesktopStartupError extends Error {
@@ -36,7 +21,7 @@ export interface BootStatusDeps {
   /** Looks up a text in the current language. */
   text(key: MessageKey): string;
   /** Sends to the main window's page; answers false when there is no main window. */
-  send(event: "onBootStatus" | "onBootError", data: DesktopBootStatus | DesktopBootError): boolean;
+  send(...news: ["onBootStatus", DesktopBootStatus] | ["onBootError", DesktopBootError]): boolean;
   /** Hears each phase, for the reliability record of this start. */
   phaseChanged(phaseId: DesktopBootPhase): void;
 }

@@ -3,10 +3,8 @@ import { join } from "node:path";
 import { atomicWriteFile } from "./atomic-write-file.ts";
 import type { DesktopLog } from "./desktop-log.ts";
 import {
-  DESKTOP_WORKBENCH_PREVIEW_MODES,
   type DesktopPreferences,
   type DesktopPreferencesRecord,
-  type DesktopWorkbenchPreviewMode,
   defaultDesktopPreferences,
   isBoolean,
   isOneOf,
@@ -14,24 +12,12 @@ import {
   serializeDesktopPreferences,
 } from "./desktop-preferences.ts";
 import {
-  canRunInBackground,
   DESKTOP_MAIN_WINDOW_CLOSE_BEHAVIORS,
-  type DesktopMainWindowCloseBehavior,
-} from "./desktop-window-lifecycle.ts";
+  DESKTOP_WORKBENCH_PREVIEW_MODES,
+  type DesktopPreferencesSnapshot,
+} from "./desktop-preferences-snapshot.ts";
+import { canRunInBackground } from "./desktop-window-lifecycle.ts";
 import { recordOf } from "./record.ts";
-
-/** What the Control UI receives. */
-export interface DesktopPreferencesSnapshot {
-  readonly schemaVersion: 3;
-  readonly mainWindowCloseBehavior: DesktopMainWindowCloseBehavior;
-  readonly workbenchPreviewMode: DesktopWorkbenchPreviewMode;
-  readonly effectiveWorkbenchPreviewMode: DesktopWorkbenchPreviewMode;
-  readonly workbenchPreviewNoticeShown: boolean;
-  readonly sandboxUnavailableWarningSuppressed: boolean;
-  readonly workbenchPreviewForcedOffline: boolean;
-  readonly canRunInBackground: boolean;
-  readonly platform: "darwin" | "win32" | "linux" | "other";
-}
 
 export interface DesktopPreferencesDeps {
   readonly application: { readonly userDataDir: string; readonly platform: NodeJS.Platform };

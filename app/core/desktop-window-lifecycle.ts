@@ -1,7 +1,5 @@
+import type { DesktopMainWindowCloseBehavior } from "./desktop-preferences-snapshot.ts";
 import type { DesktopExitPhase } from "./exit-state.ts";
-
-export const DESKTOP_MAIN_WINDOW_CLOSE_BEHAVIORS = ["background", "quit", "ask"] as const;
-export type DesktopMainWindowCloseBehavior = (typeof DESKTOP_MAIN_WINDOW_CLOSE_BEHAVIORS)[number];
 
 export interface MainWindowCloseContext {
   readonly platform: NodeJS.Platform;

@@ -1,20 +1,7 @@
 import type { Handlers } from "../bridge/register.ts";
 
 /** The native file operations of the Control UI. None is there yet. */
-export function fileHandlers(): Pick<
-  Handlers,
-  | "openArtifact"
-  | "saveArtifact"
-  | "saveAttachment"
-  | "sourceFileAction"
-  | "workspaceFileAction"
-  | "chooseLocalFilePaths"
-  | "chooseAttachments"
-  | "selectAttachmentFile"
-  | "importAttachmentSelection"
-  | "cancelAttachmentSelections"
-  | "chooseProjectDirectory"
-> {
+export function fileHandlers() {
   const refuse = () => {
     throw new Error("File operations are not available in this version.");
   };
@@ -30,5 +17,5 @@ export function fileHandlers(): Pick<
     importAttachmentSelection: refuse,
     cancelAttachmentSelections: refuse,
     chooseProjectDirectory: refuse,
-  };
+  } satisfies Partial<Handlers>;
 }

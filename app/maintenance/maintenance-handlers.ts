@@ -3,31 +3,7 @@ import type { RecoveryOperations } from "./recovery-operations.ts";
 import type { DesktopRecoveryState } from "./recovery-state.ts";
 
 /** The bridge operations of recovery, clean-up and import. The last two are not there yet. */
-export function maintenanceHandlers(
-  state: DesktopRecoveryState,
-  operations: RecoveryOperations,
-): Pick<
-  Handlers,
-  | "getRecoveryState"
-  | "retryProfileConsolidation"
-  | "chooseRecoveryWorkspace"
-  | "chooseLegacyAgentDataLocation"
-  | "recoverProfileTransaction"
-  | "revealRecoveryPath"
-  | "copyRecoveryDiagnostics"
-  | "openLatestDownloadPage"
-  | "resetDesktopSettings"
-  | "inspectDesktopCleanup"
-  | "discardDesktopCleanup"
-  | "applyDesktopCleanup"
-  | "revealDesktopUserData"
-  | "migrationBrowseSource"
-  | "migrationSummary"
-  | "migrationRun"
-  | "migrationTakeLastResult"
-  | "migrationPeekLastResult"
-  | "migrationDismissLastResult"
-> {
+export function maintenanceHandlers(state: DesktopRecoveryState, operations: RecoveryOperations) {
   const cleanupMissing = () => {
     throw new Error("Clean-up is not available in this version.");
   };
@@ -58,5 +34,5 @@ export function maintenanceHandlers(
     migrationTakeLastResult: () => null,
     migrationPeekLastResult: () => null,
     migrationDismissLastResult: () => ({ ok: false }),
-  };
+  } satisfies Partial<Handlers>;
 }

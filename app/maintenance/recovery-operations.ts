@@ -4,14 +4,14 @@ import { dirname } from "node:path";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
-import { recordOf } from "../core/record.ts";
 import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import { boundTo, type RecoveryProtocolResult } from "../profile/recovery-protocol.ts";
 import { RECOVERY_LOCK_TIMEOUT_SECONDS, type RecoveryRunner } from "../profile/recovery-runner.ts";
 import { sanitizedRecoveryDiagnostics } from "./recovery-diagnostics.ts";
-import type { DesktopRecoveryState, RecoveryStateSnapshot } from "./recovery-state.ts";
+import type { RecoveryOperationResponse, RecoveryPlace, WorkspaceChoice } from "./recovery-pages.ts";
+import type { DesktopRecoveryState } from "./recovery-state.ts";
 
 export interface RecoveryOperationsDeps {
   readonly platform: Pick<Platform, "application" | "dialogs" | "fileManager" | "clipboard">;
@@ -27,10 +27,6 @@ export interface RecoveryOperationsDeps {
   restoreMainWindowToBootPage(): Promise<void>;
   openOrResumeDesktopApp(): Promise<void>;
 }
-
-export type RecoveryOperationResponse =
-  | { readonly ok: true; readonly value: RecoveryProtocolResult; readonly state: RecoveryStateSnapshot }
-  | { readonly ok: false; readonly error: string; readonly state: RecoveryStateSnapshot };
 
 /** How the two pages that offer it speak of the same choice. */
 const WORKSPACE_TEXTS = {
@@ -70,16 +66,12 @@ export class RecoveryOperations {
   }
 
   chooseWorkspace(
-    payload: unknown,
+    choice: WorkspaceChoice,
     presentation: keyof typeof WORKSPACE_TEXTS,
   ): Promise<RecoveryOperationResponse> {
     return this.#exclusively(async () => {
       const inspection = await this.#inspection();
-      const workspace = await this.#pickWorkspace(
-        stringMember(payload, "workspace"),
-        inspection,
-        presentation,
-      );
+      const workspace = await this.#pickWorkspace(choice, inspection, presentation);
       if (!inspection.transaction_id) {
         throw new Error("Recovery inspection did not provide a transaction id.");
       }
@@ -99,9 +91,9 @@ export class RecoveryOperations {
   }
 
   /** Shows a folder, or its parent when it does not exist. */
-  revealPath(payload: unknown): boolean {
+  revealPath({ target }: RecoveryPlace): boolean {
     const { profiles, platform } = this.#deps;
-    const path = stringMember(payload, "target") === "backups" ? profiles.userDataDir : profiles.active.home;
+    const path = target === "backups" ? profiles.userDataDir : profiles.active.home;
     if (existsSync(path)) platform.fileManager.revealPath(path);
     else void platform.fileManager.openPath(dirname(path));
     return true;
@@ -159,7 +151,7 @@ export class RecoveryOperations {
   }
 
   async #pickWorkspace(
-    requested: string | null,
+    { workspace: requested }: WorkspaceChoice,
     inspection: RecoveryProtocolResult,
     presentation: keyof typeof WORKSPACE_TEXTS,
   ): Promise<string> {
@@ -206,9 +198,4 @@ export class RecoveryOperations {
     state.publishRecoveryState();
     return result;
   }
-}
-
-function stringMember(payload: unknown, name: string): string | null {
-  const value = recordOf(payload)?.[name];
-  return typeof value === "string" && value ? value : null;
 }

@@ -1,14 +1,5 @@
 import type { RecoveryProtocolResult, RecoveryState } from "../profile/recovery-protocol.ts";
-
-/** What the boot page and the Control UI see of recovery. */
-export interface RecoveryStateSnapshot {
-  readonly inspection: RecoveryProtocolResult | null;
-  /** A consolidation of older profiles that was put off; there is none yet. */
-  readonly maintenance: null;
-  readonly blocked: boolean;
-  readonly busy: boolean;
-  readonly error: string | null;
-}
+import type { RecoveryStateSnapshot } from "./recovery-pages.ts";
 
 /** The profile's state of health as it was last seen, for the pages and for everybody who repairs it. */
 export class DesktopRecoveryState implements RecoveryState {

@@ -42,15 +42,7 @@ export class Onboarding {
     return null;
   }
 
-  get handlers(): Pick<
-    Handlers,
-    | "getOnboardingDefaults"
-    | "probeOnboarding"
-    | "saveOnboarding"
-    | "completeAccountOnboarding"
-    | "skipOnboarding"
-    | "cancelOnboarding"
-  > {
+  get handlers() {
     const refuse = () => {
       throw new Error(NO_ONBOARDING);
     };
@@ -61,6 +53,6 @@ export class Onboarding {
       completeAccountOnboarding: refuse,
       skipOnboarding: refuse,
       cancelOnboarding: refuse,
-    };
+    } satisfies Partial<Handlers>;
   }
 }

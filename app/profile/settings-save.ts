@@ -21,7 +21,7 @@ import {
 import { readOptionalDesktopText } from "./read-optional-text.ts";
 import type { EncryptedSecret, SecretStorage } from "./secret-storage.ts";
 import type { SettingsGateway } from "./settings-gateway.ts";
-import { type DesktopSettingsPayload, parseDesktopSettingsPayload } from "./settings-payload.ts";
+import type { DesktopSettingsPayload } from "./settings-payload.ts";
 import { assertDesktopSettingsComplete, planDesktopSettings, type SettingsPlan } from "./settings-plan.ts";
 import { type DesktopSettingsSnapshot, settingsSnapshot } from "./settings-snapshot.ts";
 import { runConsentStep, type SettingsTelemetry } from "./settings-telemetry.ts";
@@ -68,9 +68,8 @@ export class SettingsSave {
   }
 
   /** A page's save. A gateway that was on its way comes back after it, also when the save fails. */
-  async saveDesktopSettings(request: unknown): Promise<DesktopSettingsSnapshot> {
+  async saveDesktopSettings(payload: DesktopSettingsPayload): Promise<DesktopSettingsSnapshot> {
     const { gateway, openFlow, transaction } = this.#deps;
-    const payload = parseDesktopSettingsPayload(request);
     const { revision } = openFlow;
     gateway.cancelGatewayUnexpectedExitRestart("desktop settings save started");
     try {

@@ -1,3 +1,4 @@
+import type { BootActionResult } from "../core/boot-state.ts";
 import { type BootStatus, DesktopStartupError } from "../core/boot-status.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { ExitState } from "../core/exit-state.ts";
@@ -35,12 +36,6 @@ export interface BootResumeDeps {
   /** The user may have unlocked the keychain meanwhile. */
   forgetSecretStorageChoice(): void;
   openOrResumeDesktopApp(): Promise<void>;
-}
-
-export interface BootActionResult {
-  readonly ok: boolean;
-  readonly error?: string;
-  readonly code?: string;
 }
 
 /**

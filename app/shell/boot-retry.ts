@@ -1,10 +1,10 @@
 import type { ChildProcess } from "node:child_process";
+import type { BootActionResult } from "../core/boot-state.ts";
 import type { BootStatus } from "../core/boot-status.ts";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { GatewayConnection } from "../gateway/gateway-connection.ts";
 import { desktopGatewayStillRunningMessage } from "../gateway/gateway-output.ts";
-import type { BootActionResult } from "./boot-resume.ts";
 
 export interface BootRetryDeps {
   readonly clock: Clock;

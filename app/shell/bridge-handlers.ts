@@ -1,6 +1,7 @@
 import type { DesktopAccounts } from "../account/account.ts";
 import type { Handlers } from "../bridge/register.ts";
 import type { DesktopBrowserServer } from "../browser/browser-server.ts";
+import type { BootActionResult } from "../core/boot-state.ts";
 import type { BootStatus } from "../core/boot-status.ts";
 import type { DesktopPreferencesStore } from "../core/desktop-preferences-store.ts";
 import type { DesktopLocale } from "../core/locale.ts";
@@ -17,7 +18,7 @@ import type { GatewayRuntimes } from "../profile/gateway-runtime.ts";
 import type { SettingsSave } from "../profile/settings-save.ts";
 import type { DesktopUpdates } from "../update/updates.ts";
 import type { NativeWorkbenchSurfaceManager } from "../workbench/workbench.ts";
-import type { BootActionResult, BootResume } from "./boot-resume.ts";
+import type { BootResume } from "./boot-resume.ts";
 import type { DeepLinks } from "./deep-links.ts";
 import { openMacKeychainAccess } from "./mac-install.ts";
 import type { NativeTheme } from "./native-theme.ts";

@@ -47,7 +47,7 @@ it("keeps the newest session until the Control UI takes it, and never logs a ref
   const links = new DeepLinks({
     application: createMemoryPlatform({ isPackaged: false }).application,
     log: (event, detail) => void log.push([event, detail]),
-    windows: { sendToMainWindow: (_event, data) => sent.push(data) > 0 },
+    windows: { send: (_event, data) => sent.push(data) > 0 },
     documents: { isControlUiShown: () => true },
     activateMainWindow: async (source) => void activated.push(source),
   });

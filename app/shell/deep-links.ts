@@ -13,7 +13,7 @@ export type DeepLinkSource = "open-url" | "initial-argv" | "second-instance" | "
 export interface DeepLinksDeps {
   readonly application: Pick<Application, "isPackaged" | "becomeLinkHandler">;
   readonly log: DesktopLog;
-  readonly windows: Pick<DesktopWindows, "sendToMainWindow">;
+  readonly windows: Pick<DesktopWindows, "send">;
   readonly documents: Pick<MainDocuments, "isControlUiShown">;
   activateMainWindow(source: string): Promise<void>;
 }
@@ -74,7 +74,7 @@ export class DeepLinks {
   /** The key stays pending: a page that is just starting asks for it instead. */
   sendPendingDesktopSessionTarget(): void {
     if (this.#pendingSessionKey === null || !this.#deps.documents.isControlUiShown()) return;
-    this.#deps.windows.sendToMainWindow("onSessionDeepLink", this.#pendingSessionKey);
+    this.#deps.windows.send("onSessionDeepLink", this.#pendingSessionKey);
   }
 
   /** Answers the bridge operation of the same name, and forgets the key. */

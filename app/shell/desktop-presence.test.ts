@@ -31,7 +31,7 @@ function desktop(platform: "darwin" | "win32" | "linux") {
   const log: string[] = [];
   const held: unknown[] = [];
   const { application } = host;
-  const windows = new DesktopWindows({ theme: host.theme, onboardingWindow: () => onboarding });
+  const windows = new DesktopWindows({ ...host.platform, onboardingWindow: () => onboarding });
   let onboarding: MemoryWindow | null = null;
   const text = (key: MessageKey) => en[key];
   const shell = { platform: host, exit, windows, text, log: (event: string) => void log.push(event) };
@@ -82,7 +82,7 @@ function desktop(platform: "darwin" | "win32" | "linux") {
     onboarding = open();
     return onboarding;
   };
-  return { ...shell, host, log, held, quit, activation, tray, preferences, openMain, openOnboarding };
+  return { ...shell, host, log, held, quit, activation, tray, preferences, open, openMain, openOnboarding };
 }
 
 it("hides on Windows and tells once that it goes on; the tray brings it back", async () => {
@@ -193,4 +193,17 @@ it("answers a second launch only when a window really came up", async () => {
   exit.phase = "draining";
   await again();
   expect(written).toEqual([true]);
+});
+
+it("sends an event to the pages that it is for, and to no other", async () => {
+  const { windows, open, openMain, openOnboarding } = desktop("linux");
+  const pages = [await openMain(), openOnboarding(), open()].map(({ page }) => page);
+  windows.send("onSessionDeepLink", "main");
+  windows.send("onAccountState", {});
+  windows.send("onSystemResume", { source: "desktop-resume" });
+  expect(pages.map(({ sent }) => sent.map(({ event }) => event))).toEqual([
+    ["onSessionDeepLink", "onAccountState", "onSystemResume"],
+    ["onAccountState", "onSystemResume"],
+    ["onSystemResume"],
+  ]);
 });

@@ -1,13 +1,15 @@
-import type { BridgeEvent } from "../bridge/operations.ts";
+import { type BridgeNews, events } from "../bridge/operations.ts";
+import type { Audience } from "../bridge/row.ts";
 import type { Plain } from "../platform/events.ts";
 import type { Theme } from "../platform/theme.ts";
-import type { AppWindow } from "../platform/windows.ts";
+import type { AppWindow, Windows } from "../platform/windows.ts";
 
 export const DESKTOP_DARK_BACKGROUND_COLOR = "#18181A";
 export const DESKTOP_LIGHT_BACKGROUND_COLOR = "#FFFFFF";
 
 export interface DesktopWindowsDeps {
   readonly theme: Theme;
+  readonly windows: Pick<Windows, "allWindows">;
   /** The window that onboarding has opened; null when there is none. */
   onboardingWindow(): AppWindow | null;
 }
@@ -39,12 +41,23 @@ export class DesktopWindows {
     return this.focusOnboardingWindow() || bringUp(this.currentMainWindow());
   }
 
-  /** Sends to the main window's page, whatever it shows. Answers whether there is one. */
-  sendToMainWindow(event: BridgeEvent, data?: object | string): boolean {
-    const window = this.currentMainWindow();
+  /** Sends to the pages that the event is for, whatever they show. Answers whether there was a window. */
+  send(...[event, data]: BridgeNews): boolean {
+    const windows = this.#audience(events[event].to).filter((window) => window !== null);
     // Our records are plain data; only their types, being interfaces, do not say so.
-    window?.page.send(event, data as Plain);
-    return window !== null;
+    for (const { page } of windows) page.send(event, data as Plain);
+    return windows.length > 0;
+  }
+
+  #audience(to: Audience): readonly (AppWindow | null)[] {
+    switch (to) {
+      case "mainWindow":
+        return [this.currentMainWindow()];
+      case "mainAndOnboardingWindow":
+        return [this.currentMainWindow(), this.currentOnboardingWindow()];
+      case "everyWindow":
+        return this.#deps.windows.allWindows;
+    }
   }
 
   /** Whether the user has one of the windows in front of them. */

@@ -25,7 +25,7 @@ async function download(
     platform: host,
     clock: new FakeClock(),
     log: (event) => void log.push(event),
-    windows: new DesktopWindows({ theme: host.theme, onboardingWindow: () => null }),
+    windows: new DesktopWindows({ ...host.platform, onboardingWindow: () => null }),
     gateway: {
       connection: { gatewayState: { url } },
       probes: { desktopMonitoredFetch: async () => answer() },

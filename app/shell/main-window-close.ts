@@ -63,8 +63,8 @@ export class MainWindowClose {
 
   /** Tasks, pages and the gateway go on. */
   hideMainWindow(window: AppWindow): void {
-    const { platform, log, tray } = this.#deps;
-    window.page.send("onWindowHidden", undefined);
+    const { platform, log, tray, windows } = this.#deps;
+    windows.send("onWindowHidden", undefined);
     window.hide();
     log("main_window_hidden", { platform: platform.application.platform });
     tray.showWindowsBackgroundCloseNotice();

@@ -34,7 +34,7 @@ beforeEach(async () => {
   released = 0;
   gatewayStops = 0;
   openings = 0;
-  const windows = new DesktopWindows({ theme: host.theme, onboardingWindow: () => null });
+  const windows = new DesktopWindows({ ...host.platform, onboardingWindow: () => null });
   const telemetry = new SilentTelemetry();
   const shared = {
     clock,

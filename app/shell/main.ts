@@ -115,13 +115,14 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
   // The windows and what they show.
   const windows = new DesktopWindows({
     theme: platform.theme,
+    windows: platform.windows,
     onboardingWindow: () => onboarding.onboardingWindow,
   });
   const documents = new MainDocuments(windows, locations.bootPagePath);
   const boot = new BootStatus(
     {
       ...ground,
-      send: (event, data) => windows.sendToMainWindow(event, data),
+      send: (...news) => windows.send(...news),
       phaseChanged: (phase) => {
         telemetry.observeAppStartStage(appStartFailureStage(phase));
         if (phase === "ready") process.becameReady?.();
@@ -133,7 +134,7 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
 
   // The profile, and the gateway that serves it.
   const secrets = new SecretStorage({ ...ground, application, encryption: platform.encryption });
-  const recovery = new DesktopRecoveryState((event, state) => windows.sendToMainWindow(event, state));
+  const recovery = new DesktopRecoveryState((event, state) => windows.send(event, state));
   const runner = new RecoveryRunner({ ...ground, recovery, runtimes });
   const networkObservability = new NetworkObservability(ground);
   const credentials = new CredentialStore({ profiles, secrets, networkObservability });
@@ -152,7 +153,7 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     fileManager: platform.fileManager,
     desktopControlUiBasePath,
     sendGatewayConnection: (snapshot) =>
-      documents.isControlUiShown() && windows.sendToMainWindow("onGatewayConnectionChanged", snapshot),
+      documents.isControlUiShown() && windows.send("onGatewayConnectionChanged", snapshot),
     requestGateway: (path) => protocol.requestGateway(path),
     clearPreviewLeases: () => previewLeases.clear(),
     assertSupportedMacInstallLocation: () => assertSupportedMacInstallLocation(application),

@@ -32,7 +32,7 @@ class Stage {
   readonly logged: string[] = [];
   readonly published: string[] = [];
   readonly appStarts: unknown[] = [];
-  readonly windows = new DesktopWindows({ theme: this.host.theme, onboardingWindow: () => null });
+  readonly windows = new DesktopWindows({ ...this.host.platform, onboardingWindow: () => null });
   readonly documents = new MainDocuments(this.windows, "/app/boot.html");
   readonly profiles = { activeKey: "primary", active: { home: "/p" }, userDataDir: "/u" };
   readonly openFlow = new OpenFlowAuthority(this.exit, this.profiles);
@@ -41,9 +41,10 @@ class Stage {
       clock: this.clock,
       startupLog: () => {},
       text: (key) => key,
-      send: (event, data) => {
+      send: (...news) => {
+        const [, data] = news;
         this.published.push("phaseId" in data ? data.phaseId : `error: ${data.message}`);
-        return this.windows.sendToMainWindow(event, { ...data });
+        return this.windows.send(...news);
       },
       phaseChanged: () => {},
     },

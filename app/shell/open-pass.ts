@@ -1,4 +1,5 @@
-import type { BootStatus, DesktopBootPhase } from "../core/boot-status.ts";
+import type { DesktopBootPhase } from "../core/boot-state.ts";
+import type { BootStatus } from "../core/boot-status.ts";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import { messageOf } from "../core/message-of.ts";

@@ -102,9 +102,7 @@ async function runReadySequence(deps: InstanceDeps): Promise<void> {
   const { application, power } = platform;
   startupLog("app_ready");
   const stopTellingPages = power.resumed.listen(() => {
-    for (const { page } of platform.windows.allWindows) {
-      page.send("onSystemResume", { source: "desktop-resume" });
-    }
+    windows.send("onSystemResume", { source: "desktop-resume" });
   });
   application.willQuit.listen(stopTellingPages);
   application.setName("Pellowmarsh");

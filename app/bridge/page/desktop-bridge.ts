@@ -1,5 +1,21 @@
 import type { PageHost } from "../../platform/bridge.ts";
-import { operations, QUIT_DIALOG_RESPOND, subscriptions } from "../operations.ts";
+import {
+  type Answer,
+  type Arguments,
+  type BridgeEvents,
+  events,
+  type OperationName,
+  operations,
+  QUIT_DIALOG_RESPOND,
+} from "../operations.ts";
+
+/** `pellowmarshDesktop` as the pages of this application use it. */
+export type PageBridge = {
+  readonly [K in OperationName]: (...arguments_: Arguments<K>) => Promise<Answer<K>>;
+} & {
+  /** Answers how to stop listening. */
+  readonly [E in keyof BridgeEvents]: (callback: (data: BridgeEvents[E]) => void) => () => void;
+};
 
 /**
  * Gives the top frame of a window the object `pellowmarshDesktop`. It forwards each call as it comes and decides
@@ -9,16 +25,15 @@ export function exposeDesktopBridge(host: PageHost): void {
   if (!host.isTopFrame) return;
   const bridge: Record<string, unknown> = {};
 
-  for (const [name, operation] of Object.entries(operations)) {
-    const count = operation.arguments.length;
+  for (const [name, { parsers }] of Object.entries(operations)) {
     bridge[name] = (...arguments_: unknown[]) =>
       host.request(
         name,
-        Array.from({ length: count }, (_, index) => arguments_[index]),
+        parsers.map((_, index) => arguments_[index]),
       );
   }
 
-  for (const name of subscriptions) {
+  for (const name of Object.keys(events)) {
     bridge[name] = (callback: (data: unknown) => void) =>
       host.on(name, (data) => {
         if (name === "onSessionDeepLink" && typeof data !== "string") return;

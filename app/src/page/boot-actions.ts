@@ -1,10 +1,11 @@
-import type { ActionResult, BootBridge } from "./boot-state.ts";
+import type { PageBridge } from "../../bridge/page/desktop-bridge.ts";
+import type { BootActionResult } from "../../core/boot-state.ts";
 import type { TextKey } from "./boot-texts.ts";
 import type { ViewAction } from "./boot-view.ts";
 
 /** Does what a button says. Answers what the user should read about it: a text of the page, or the application's own. */
 export async function perform(
-  bridge: BootBridge,
+  bridge: PageBridge,
   { name, path }: ViewAction,
 ): Promise<TextKey | { readonly failure: string } | null> {
   switch (name) {
@@ -34,6 +35,6 @@ export async function perform(
   }
 }
 
-function failureOf({ ok, error }: ActionResult): { readonly failure: string } | null {
+function failureOf({ ok, error }: BootActionResult): { readonly failure: string } | null {
   return ok || !error ? null : { failure: error };
 }

@@ -1,24 +1,26 @@
 import { describe, expect, it } from "vitest";
-import type { BootError, BootPhase, RecoveryInspection } from "./boot-state.ts";
+import type { DesktopBootError, DesktopBootPhase } from "../../core/boot-state.ts";
+import { initialGatewayState } from "../../gateway/gateway-state.ts";
+import { type RecoveryProtocolResult, recoveryFailureResult } from "../../profile/recovery-protocol.ts";
 import { textsFor } from "./boot-texts.ts";
 import { bootView } from "./boot-view.ts";
 
+const at = "2026-01-01T00:00:00.000Z";
+
 function view(
-  phaseId: BootPhase,
-  error: BootError | null = null,
-  inspection: Partial<RecoveryInspection> | null = null,
+  phaseId: DesktopBootPhase,
+  error: Omit<DesktopBootError, "at"> | null = null,
+  finding: Partial<RecoveryProtocolResult> | null = null,
   isSlow = false,
 ) {
-  const found = inspection && {
-    outcome: "recovery_required",
-    stable_code: "x",
-    detail: null,
-    allowed_actions: [],
-    candidates: [],
-    ...inspection,
+  const inspection = finding && { ...recoveryFailureResult("/home", "x"), ...finding };
+  const state = {
+    status: { phaseId, label: "", at },
+    error: error && { ...error, at },
+    gateway: initialGatewayState(),
+    recovery: { inspection, maintenance: null, blocked: inspection !== null, busy: false, error: null },
   };
-  const recovery = { inspection: found, blocked: found !== null, busy: false, error: null };
-  const { title, actions, phase } = bootView({ status: { phaseId }, error, recovery }, isSlow, true);
+  const { title, actions, phase } = bootView(state, isSlow, true);
   return { title, phase, actions: actions.map(({ name, path }) => path ?? name) };
 }
 
@@ -37,7 +39,7 @@ describe("what the boot page shows", () => {
   });
 
   it("only the repairs that the inspection allows", () => {
-    const candidate = { kind: "workspace", path: "/old", exists: true, valid: true };
+    const candidate = { kind: "workspace", path: "/old", exists: true, valid: true, configured: false };
     const candidates = [candidate, { ...candidate, path: "/gone", exists: false }];
     expect(view("profile", null, { candidates }).actions).toEqual(["resume"]);
     expect(view("profile", null, { allowed_actions: ["recover-transaction"] }).actions).toEqual([

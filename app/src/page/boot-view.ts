@@ -1,4 +1,6 @@
-import type { BootPhase, BootState, RecoveryInspection } from "./boot-state.ts";
+import type { DesktopBootState } from "../../bridge/operations.ts";
+import type { DesktopBootPhase } from "../../core/boot-state.ts";
+import type { RecoveryProtocolResult } from "../../profile/recovery-protocol.ts";
 import type { TextKey } from "./boot-texts.ts";
 
 export type ActionName =
@@ -24,7 +26,7 @@ export interface BootView {
   readonly title: TextKey;
   readonly message: readonly TextKey[];
   /** How far the start has come; null when it stands still. */
-  readonly phase: Exclude<BootPhase, "ready"> | null;
+  readonly phase: Exclude<DesktopBootPhase, "ready"> | null;
   /** The first is what to do now. */
   readonly actions: readonly ViewAction[];
   readonly more: readonly ViewAction[];
@@ -50,7 +52,11 @@ const action = (name: ActionName): ViewAction => ({ name });
 const QUIT = action("quit");
 const LOG = action("showLog");
 
-export function bootView({ status, error, recovery }: BootState, isSlow: boolean, isMac: boolean): BootView {
+export function bootView(
+  { status, error, recovery }: DesktopBootState,
+  isSlow: boolean,
+  isMac: boolean,
+): BootView {
   const { inspection } = recovery;
   if (recovery.blocked && inspection) return recoveryView(inspection, recovery.error);
   const restart = [action("resume"), action("retry")];
@@ -91,7 +97,7 @@ export function bootView({ status, error, recovery }: BootState, isSlow: boolean
 }
 
 /** Offers only what the inspection allows. */
-function recoveryView(inspection: RecoveryInspection, error: string | null): BootView {
+function recoveryView(inspection: RecoveryProtocolResult, error: string | null): BootView {
   const allows = (name: string) => inspection.allowed_actions.includes(name);
   const actions: ViewAction[] = [];
   const finding = FINDINGS[inspection.stable_code];

@@ -1,11 +1,18 @@
+import type { DesktopBootState } from "../../bridge/operations.ts";
+import type { PageBridge } from "../../bridge/page/desktop-bridge.ts";
+import type { DesktopBootPhase } from "../../core/boot-state.ts";
 import { perform } from "./boot-actions.ts";
-import type { BootBridge, BootPhase, BootState } from "./boot-state.ts";
 import { type TextKey, textsFor } from "./boot-texts.ts";
 import { type BootView, bootView, type ViewAction } from "./boot-view.ts";
 
-declare const pellowmarshDesktop: BootBridge;
+declare const pellowmarshDesktop: PageBridge;
 
-const PHASES = ["profile", "gateway-start", "gateway-health", "control"] as const satisfies BootPhase[];
+const PHASES = [
+  "profile",
+  "gateway-start",
+  "gateway-health",
+  "control",
+] as const satisfies DesktopBootPhase[];
 /** After this time without progress, the page offers to do something about it. */
 const SLOW_AFTER_MS = 30_000;
 
@@ -24,13 +31,13 @@ function create(tag: string, text: string): HTMLElement {
 /** The page that a user in trouble sees: what happened, what to do now, and how the start goes. */
 class BootPage {
   readonly #texts: Readonly<Record<TextKey, string>>;
-  #state: BootState;
+  #state: DesktopBootState;
   #isSlow = false;
   #slowTimer = 0;
   #isBusy = false;
   #shownTitle: TextKey | null = null;
 
-  constructor(state: BootState, locale: string) {
+  constructor(state: DesktopBootState, locale: string) {
     this.#state = state;
     this.#texts = textsFor(locale);
     document.documentElement.lang = locale;
@@ -38,7 +45,7 @@ class BootPage {
     this.change({});
   }
 
-  change(news: Partial<BootState>): void {
+  change(news: Partial<DesktopBootState>): void {
     this.#state = { ...this.#state, ...news };
     this.#isSlow = false;
     clearTimeout(this.#slowTimer);
@@ -114,8 +121,8 @@ async function start(): Promise<void> {
   const bridge = pellowmarshDesktop;
   let page: BootPage | null = null;
   // Listening begins before the state is read, so that nothing gets lost in between.
-  let news: Partial<BootState> = {};
-  const hear = (more: Partial<BootState>) => {
+  let news: Partial<DesktopBootState> = {};
+  const hear = (more: Partial<DesktopBootState>) => {
     if (page) page.change(more);
     else news = { ...news, ...more };
   };

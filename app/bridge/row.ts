@@ -1,0 +1,56 @@
+/** What the rows of the bridge's table are made of. */
+
+/** Who may call an operation; `sender-checks.ts` says what each word means. */
+export type Caller =
+  | "anyPage"
+  | "mainWindowPage"
+  | "mainWindowControl"
+  | "controlUi"
+  | "recoveryPage"
+  | "onboardingPage"
+  | "accountPage"
+  | "updateRelauncher";
+
+/** Reads one argument as a page passed it, or fails with a fixed text. Its type is also what a page should pass. */
+export type Parser<T> = (value: unknown) => T;
+
+/** For what the room reads itself. */
+export const anything: Parser<unknown> = (value) => value;
+
+/** What a caller receives that may not call. */
+export type Refusal<R> = { readonly fails: string } | { readonly answers: R };
+
+/** An operation with the arguments A that answers R. */
+export interface Row<A extends readonly unknown[], R, F = Refusal<R> | "room"> {
+  readonly from: Caller;
+  readonly parsers: { readonly [I in keyof A]: Parser<A[I]> };
+  /** "room": the room answers those who may not call too. */
+  readonly refusal: F;
+  /** Only a type. */
+  readonly answer?: R;
+}
+
+/** Begins a row; what follows says the type of the answer, which nothing else tells. */
+export function from<A extends readonly unknown[]>(caller: Caller, ...parsers: Row<A, unknown>["parsers"]) {
+  return {
+    answers: <R>(refusal: Refusal<R> = { fails: "Untrusted request." }): Row<A, R, Refusal<R>> => ({
+      from: caller,
+      parsers,
+      refusal,
+    }),
+    /** The room has an answer also for those who may not call, for example its current state. */
+    answersAnyway: <R>(): Row<A, R, "room"> => ({ from: caller, parsers, refusal: "room" }),
+  };
+}
+
+/** Whose pages hear an event. */
+export type Audience = "mainWindow" | "mainAndOnboardingWindow" | "everyWindow";
+
+/** An event with data of the type D. */
+export interface EventRow<D> {
+  readonly to: Audience;
+  /** Only a type. */
+  readonly data?: D;
+}
+
+export const event = <D>(to: Audience): EventRow<D> => ({ to });

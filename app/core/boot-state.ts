@@ -1,0 +1,24 @@
+/** What pages learn of the start. */
+
+/** In the order in which a normal start passes them. */
+export type DesktopBootPhase = "profile" | "gateway-start" | "gateway-health" | "control" | "ready";
+
+export interface DesktopBootStatus {
+  readonly phaseId: DesktopBootPhase;
+  /** In the language that was current when the status was set. */
+  readonly label: string;
+  readonly at: string;
+}
+
+export interface DesktopBootError {
+  readonly message: string;
+  readonly at: string;
+  readonly code?: string;
+}
+
+/** The answer of the boot page's Resume and Retry. */
+export interface BootActionResult {
+  readonly ok: boolean;
+  readonly error?: string;
+  readonly code?: string;
+}
