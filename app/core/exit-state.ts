@@ -18,4 +18,9 @@ export class ExitState {
   systemSessionEnding = false;
   /** An update is being applied. */
   updateApplying = false;
+
+  /** Nobody leaves and no update is being applied: something new may start. */
+  get isStaying(): boolean {
+    return this.phase === "running" && !this.isQuitting && !this.updateApplying;
+  }
 }

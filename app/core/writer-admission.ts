@@ -1,3 +1,5 @@
+import { Signal } from "./signal.ts";
+
 /** Holds the gate closed. Unique by identity; the label is for people who debug. */
 export interface CloseToken {
   readonly label: string;
@@ -16,6 +18,8 @@ export class DesktopWriterAdmission {
   readonly #closeOwners = new Set<CloseToken>();
   readonly #waiters = new Set<Waiter>();
   #active = 0;
+  /** The last owner has reopened the gate. */
+  readonly opened = new Signal<void>();
 
   get closed(): boolean {
     return this.#closeOwners.size > 0;
@@ -32,7 +36,9 @@ export class DesktopWriterAdmission {
   }
 
   reopen(token: CloseToken): boolean {
-    return this.#closeOwners.delete(token);
+    const wasOwner = this.#closeOwners.delete(token);
+    if (wasOwner && !this.closed) this.opened.raise();
+    return wasOwner;
   }
 
   hasOtherOwner(token: CloseToken): boolean {

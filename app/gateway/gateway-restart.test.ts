@@ -16,7 +16,7 @@ describe("GatewayRestart", () => {
   const log = vi.fn();
   const terminalError = vi.fn();
   const restarted = vi.fn();
-  const cancelled = vi.fn();
+  const owed = vi.fn();
   const starts: number[] = [];
 
   const gatewayState: GatewayState = initialGatewayState();
@@ -45,7 +45,7 @@ describe("GatewayRestart", () => {
       },
       publishTerminalGatewayExitError: terminalError,
       gatewayRestarted: restarted,
-      gatewayStartCancelled: cancelled,
+      gatewayOwed: owed,
     });
   });
 
@@ -71,7 +71,7 @@ describe("GatewayRestart", () => {
     await clock.advance(1000);
     expect(starts).toEqual([1000, 2000]);
     expect(restarted).toHaveBeenCalledTimes(2);
-    expect(cancelled).not.toHaveBeenCalled();
+    expect(owed).not.toHaveBeenCalled();
   });
 
   it("stays silent about a restart that a newer open request has overtaken", async () => {
@@ -93,7 +93,7 @@ describe("GatewayRestart", () => {
     interrupt();
     await clock.advance(60_000);
     expect(starts).toEqual([]);
-    expect(cancelled).toHaveBeenCalledOnce();
+    expect(owed).toHaveBeenCalledOnce();
   });
 
   it("leaves word too when the restart fails while the profile is taken", async () => {
@@ -103,7 +103,7 @@ describe("GatewayRestart", () => {
     };
     crash();
     await clock.advance(60_000);
-    expect(cancelled).toHaveBeenCalledOnce();
+    expect(owed).toHaveBeenCalledOnce();
     expect(terminalError).not.toHaveBeenCalled();
   });
 

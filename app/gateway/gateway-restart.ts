@@ -26,8 +26,8 @@ export interface GatewayRestartDeps {
   publishTerminalGatewayExitError(message: string): void;
   /** A restart has brought the gateway back, and nobody has asked to open the application meanwhile. */
   gatewayRestarted(): void;
-  /** A restart will not happen because somebody else has taken the gateway's future into its hands. */
-  gatewayStartCancelled(): void;
+  /** A restart will not happen, because somebody keeps the gateway away: it has to come back afterwards. */
+  gatewayOwed(): void;
 }
 
 interface Series {
@@ -89,13 +89,13 @@ export class GatewayRestart {
     this.#series = null;
   }
 
-  /** Who cancels takes over, and brings the gateway back when its work has settled; unless the gateway is to stay away. */
+  /** The gateway comes back when that which cancels has ended, unless it is to stay away. */
   cancelGatewayUnexpectedExitRestart(reason: string, mustComeBack = true): void {
     const isActive = this.#series !== null;
     if (isActive)
       this.#deps.log("gateway_unexpected_exit_restart_cancelled", { attempt: this.attempt, reason });
     this.invalidateGatewayUnexpectedExitRestart();
-    if (isActive && mustComeBack) this.#deps.gatewayStartCancelled();
+    if (isActive && mustComeBack) this.#deps.gatewayOwed();
   }
 
   gatewayUnexpectedExitRestartAuthorityIsCurrent(generation: number): boolean {

@@ -13,6 +13,7 @@ import {
 } from "./start-authority.ts";
 
 describe("GatewayStart", () => {
+  let exit: ExitState;
   let openFlow: OpenFlowAuthority;
   let restart: { activeGeneration: number | null };
   let inputs: GatewayStartDeps["inputs"];
@@ -21,10 +22,12 @@ describe("GatewayStart", () => {
   let attempts: { resolve(state: GatewayState): void; reject(error: Error): void }[];
   const startGateway = vi.fn<(authority: GatewayStartAuthority) => Promise<GatewayState>>();
   const sendBootStatus = vi.fn();
+  const gatewayOwed = vi.fn();
 
   beforeEach(() => {
     vi.resetAllMocks();
-    openFlow = new OpenFlowAuthority(new ExitState(), { activeKey: "primary" });
+    exit = new ExitState();
+    openFlow = new OpenFlowAuthority(exit, { activeKey: "primary" });
     restart = { activeGeneration: null };
     inputs = {
       gatewayPorts: { first: 18_791, last: 18_792 },
@@ -46,6 +49,7 @@ describe("GatewayStart", () => {
       restart,
       telemetry: new SilentTelemetry(),
       startGateway,
+      gatewayOwed,
     });
   });
 
@@ -109,20 +113,20 @@ describe("GatewayStart", () => {
     expect(startGateway).toHaveBeenCalledTimes(3);
   });
 
-  it("remembers a cancelled start for the operation that cancelled it, once", async () => {
-    expect(start.takeCancelledStart()).toBe(false);
+  it("is owed again when somebody else has prevented it, but not when it has failed by itself", async () => {
     startGateway.mockRejectedValueOnce(new GatewayStartCancelledError());
     await expect(start.ensureGatewayStarted()).rejects.toThrow(/cancelled/);
-    expect([start.takeCancelledStart(), start.takeCancelledStart()]).toEqual([true, false]);
+    expect(gatewayOwed).toHaveBeenCalledExactlyOnceWith(openFlow.revision);
+
+    startGateway.mockRejectedValueOnce(new Error("no such profile"));
+    await start.ensureGatewayStarted().catch(() => {});
+    expect(gatewayOwed).toHaveBeenCalledOnce();
 
     const failure = start.ensureGatewayStarted().catch(() => {});
     await settle();
-    openFlow.advance();
-    expect(start.takeCancelledStart()).toBe(true);
-    attempts[0]?.reject(new Error("exited"));
+    exit.isQuitting = true;
+    attempts[0]?.reject(new GatewayStartSupersededError());
     await failure;
-    startGateway.mockRejectedValueOnce(new Error("no such profile"));
-    await start.ensureGatewayStarted().catch(() => {});
-    expect(start.takeCancelledStart()).toBe(false);
+    expect(gatewayOwed).toHaveBeenCalledTimes(2);
   });
 });

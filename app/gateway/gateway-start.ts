@@ -1,7 +1,7 @@
 import type { BootStatus } from "../core/boot-status.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import { messageOf } from "../core/message-of.ts";
-import type { OpenFlowAuthority } from "../core/open-flow-authority.ts";
+import type { OpenAuthority, OpenFlowAuthority } from "../core/open-flow-authority.ts";
 import type { GatewayConnection } from "./gateway-connection.ts";
 import { gatewayExitLooksLikePortInUse } from "./gateway-output.ts";
 import type { GatewayRestart } from "./gateway-restart.ts";
@@ -23,6 +23,8 @@ export interface GatewayStartDeps {
   readonly restart: Pick<GatewayRestart, "activeGeneration">;
   readonly telemetry: GatewayTelemetry;
   startGateway(authority: GatewayStartAuthority): Promise<GatewayState>;
+  /** A start has ended for somebody else's sake: the gateway has to come back. */
+  gatewayOwed(openFlowRevision: number): void;
 }
 
 interface RunningStart {
@@ -37,7 +39,6 @@ interface RunningStart {
 export class GatewayStart {
   readonly #deps: GatewayStartDeps;
   #running: RunningStart | null = null;
-  #isCancelled = false;
 
   constructor(deps: GatewayStartDeps) {
     this.#deps = deps;
@@ -51,43 +52,25 @@ export class GatewayStart {
   ensureGatewayStarted(): Promise<GatewayState> {
     const previous = this.#running;
     if (previous?.authority.isCurrent()) return previous.result;
-    this.#isCancelled = false;
     this.#deps.boot.sendBootStatus("profile");
     this.#deps.connection.transitionGatewayConnection({ status: "starting", error: null });
-    const authority = this.#takeAuthority();
+    const { openFlow } = this.#deps;
+    const open = openFlow.take();
+    const authority = this.#authorityUnder(open);
     const running = { authority, result: this.#run(authority, previous) };
     this.#running = running;
-    const settle = (error?: unknown) => {
+    const settle = (failure?: unknown) => {
       if (this.#running !== running) return;
       this.#running = null;
-      const isCancelled =
-        error instanceof GatewayStartSupersededError || error instanceof GatewayStartCancelledError;
-      if (isCancelled) this.noteCancelledStart();
+      const isPrevented = failure instanceof GatewayStartCancelledError || !openFlow.isCurrent(open);
+      if (failure && isPrevented) this.#deps.gatewayOwed(open.revision);
     };
     running.result.then(() => settle(), settle);
     return running.result;
   }
 
-  /** A start or a restart will not happen, because an operation needed the profile or the exit for itself. */
-  noteCancelledStart(): void {
-    this.#isCancelled = true;
-  }
-
-  /**
-   * Asked by an operation that has settled, successful or not: true when the gateway was on its way, was cancelled, and
-   * nobody has started it since. The operation then runs the open flow; nobody else would.
-   */
-  takeCancelledStart(): boolean {
-    const isOutOfDate = this.#running !== null && !this.#running.authority.isCurrent();
-    const isOwed =
-      (this.#isCancelled || isOutOfDate) && this.#deps.connection.gatewayState.status !== "ready";
-    this.#isCancelled = false;
-    return isOwed;
-  }
-
-  #takeAuthority(): GatewayStartAuthority {
+  #authorityUnder(open: OpenAuthority): GatewayStartAuthority {
     const { openFlow, restart } = this.#deps;
-    const open = openFlow.take();
     const generation = restart.activeGeneration;
     return {
       profileKey: open.profileKey,

@@ -38,6 +38,7 @@ class Application {
   readonly errors: string[] = [];
   readonly supervision: GatewaySupervision;
   readonly restarted = vi.fn();
+  readonly openInBackground = vi.fn(async () => {});
   onLog: (event: string, detail: LogDetail) => void = () => {};
 
   constructor(
@@ -113,6 +114,7 @@ class Application {
       bootResumeAuthorityIsCurrent: () => false,
       loadDesktopRendererIntoCurrentWindow: async () => {},
       gatewayRestarted: this.restarted,
+      openInBackground: this.openInBackground,
       ...overrides,
     });
   }
@@ -207,13 +209,13 @@ describe("the gateway's supervision, with the real program", () => {
     expect(supervision.stop.liveLifecycleOwnedGatewayProcesses()).toEqual([supervision.children.current]);
   });
 
-  it("spawns nothing while an operation has the profile for itself, which then has to bring it back", async () => {
+  it("spawns nothing while an operation has the profile for itself, and comes back after it", async () => {
     open();
     const token = application.writers.close("quit");
     await expect(supervision.start.ensureGatewayStarted()).rejects.toThrow(GatewayStartCancelledError);
     expect(application.count("gateway_spawn_requested")).toBe(0);
     application.writers.reopen(token);
-    expect(supervision.start.takeCancelledStart()).toBe(true);
+    expect(application.openInBackground).toHaveBeenCalledOnce();
   });
 
   it("ends a start whose child was stopped, and starts anew at once", async () => {

@@ -12,6 +12,7 @@ import { GatewayConnection, type GatewayConnectionDeps } from "./gateway-connect
 import { GatewayProbes } from "./gateway-probes.ts";
 import { GatewayReadinessGate } from "./gateway-readiness.ts";
 import { GatewayRestart } from "./gateway-restart.ts";
+import { GatewayReturn, type GatewayReturnDeps } from "./gateway-return.ts";
 import { GatewaySpawn, type GatewaySpawnDeps } from "./gateway-spawn.ts";
 import { GatewayStart } from "./gateway-start.ts";
 import { GatewayStop } from "./gateway-stop.ts";
@@ -41,7 +42,8 @@ export interface GatewayNeighbours
     Pick<
       LateReadinessDeps,
       "currentBootResumeAuthority" | "bootResumeAuthorityIsCurrent" | "loadDesktopRendererIntoCurrentWindow"
-    > {
+    >,
+    Pick<GatewayReturnDeps, "openInBackground"> {
   /**
    * A restart has brought the gateway back, and nobody has asked to open the application meanwhile: unless an open flow
    * runs, the boot status is "ready" again.
@@ -86,6 +88,7 @@ export class GatewaySupervision {
   readonly readiness: GatewayReadinessGate;
   readonly lateReadiness: LateReadiness;
   readonly start: GatewayStart;
+  readonly return: GatewayReturn;
 
   constructor(deps: GatewaySupervisionDeps) {
     const { children } = this;
@@ -113,7 +116,7 @@ export class GatewaySupervision {
       connection,
       publishTerminalGatewayExitError,
       ensureGatewayStarted: () => start.ensureGatewayStarted(),
-      gatewayStartCancelled: () => start.noteCancelledStart(),
+      gatewayOwed: () => gatewayReturn.owe(),
     });
     const stop = new GatewayStop({
       ...deps,
@@ -143,7 +146,9 @@ export class GatewaySupervision {
     const start: GatewayStart = new GatewayStart({
       ...parts,
       startGateway: (authority) => spawn.startGateway(authority),
+      gatewayOwed: (revision) => gatewayReturn.owe(revision),
     });
+    const gatewayReturn = new GatewayReturn({ ...parts, start, cancelGatewayUnexpectedExitRestart });
 
     this.inputs = inputs;
     this.cleanup = cleanup;
@@ -155,5 +160,6 @@ export class GatewaySupervision {
     this.readiness = readiness;
     this.lateReadiness = lateReadiness;
     this.start = start;
+    this.return = gatewayReturn;
   }
 }

@@ -33,8 +33,11 @@ test("one action at a time, which starts the application again and leaves the ga
       },
     },
     currentMainWindow: () => null,
-    stopOwnedGatewayAndWait: async () => void did.push("stop"),
-    clearReusableGatewayState: () => {},
+    pauseGateway: () => ({
+      stopOwnedGatewayAndWait: async () => void did.push("stop"),
+      stayAway: () => {},
+      [Symbol.dispose]: () => did.push("end of the pause"),
+    }),
     clearBootError: () => {},
     restoreMainWindowToBootPage: async () => void did.push("boot page"),
     openOrResumeDesktopApp: async () => void did.push("open"),
@@ -54,6 +57,7 @@ test("one action at a time, which starts the application again and leaves the ga
     "open",
     "busy true",
     "busy false",
+    "end of the pause",
   ]);
   expect([writers.closed, writers.activeCount]).toEqual([false, 0]);
 

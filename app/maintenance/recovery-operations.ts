@@ -5,6 +5,7 @@ import type { DesktopLog } from "../core/desktop-log.ts";
 import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
 import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
+import type { GatewayPause } from "../gateway/gateway-return.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import { boundTo, type RecoveryProtocolResult } from "../profile/recovery-protocol.ts";
@@ -21,8 +22,8 @@ export interface RecoveryOperationsDeps {
   readonly writers: DesktopWriterAdmission;
   readonly runner: Pick<RecoveryRunner, "runRecoveryCli" | "inspectDesktopProfile">;
   currentMainWindow(): AppWindow | null;
-  stopOwnedGatewayAndWait(): Promise<void>;
-  clearReusableGatewayState(): void;
+  /** The gateway comes back by itself after the last pause. */
+  pauseGateway(reason: string): GatewayPause;
   clearBootError(): void;
   restoreMainWindowToBootPage(): Promise<void>;
   openOrResumeDesktopApp(): Promise<void>;
@@ -52,9 +53,9 @@ export class RecoveryOperations {
   }
 
   recoverProfileTransaction(): Promise<RecoveryOperationResponse> {
-    return this.#exclusively(async () => {
+    return this.#exclusively(async (pause) => {
       const inspection = await this.#inspection();
-      await this.#deps.stopOwnedGatewayAndWait();
+      await pause.stopOwnedGatewayAndWait();
       if (!inspection.allowed_actions.includes("recover-transaction") || !inspection.transaction_id) {
         throw new Error("The interrupted profile operation cannot be recovered automatically.");
       }
@@ -69,13 +70,13 @@ export class RecoveryOperations {
     choice: WorkspaceChoice,
     presentation: keyof typeof WORKSPACE_TEXTS,
   ): Promise<RecoveryOperationResponse> {
-    return this.#exclusively(async () => {
+    return this.#exclusively(async (pause) => {
       const inspection = await this.#inspection();
       const workspace = await this.#pickWorkspace(choice, inspection, presentation);
       if (!inspection.transaction_id) {
         throw new Error("Recovery inspection did not provide a transaction id.");
       }
-      await this.#deps.stopOwnedGatewayAndWait();
+      await pause.stopOwnedGatewayAndWait();
       return this.#run("choose-workspace", inspection, ["--workspace", workspace]);
     });
   }
@@ -113,7 +114,9 @@ export class RecoveryOperations {
     return true;
   }
 
-  async #exclusively(operation: () => Promise<RecoveryProtocolResult>): Promise<RecoveryOperationResponse> {
+  async #exclusively(
+    operation: (pause: GatewayPause) => Promise<RecoveryProtocolResult>,
+  ): Promise<RecoveryOperationResponse> {
     const { state, writers } = this.#deps;
     const refuse = (error: string) => ({ ok: false, error, state: state.snapshot() }) as const;
     if (state.recoveryOperationBusy) return refuse("Another recovery operation is already running.");
@@ -121,6 +124,7 @@ export class RecoveryOperations {
     if (!exclusive) {
       return refuse("Pellowmarsh is finishing another profile or lifecycle operation. Try again shortly.");
     }
+    using pause = this.#deps.pauseGateway("profile recovery started");
     state.recoveryOperationBusy = true;
     state.recoveryOperationError = null;
     state.publishRecoveryState();
@@ -129,7 +133,7 @@ export class RecoveryOperations {
       | { readonly ok: false; readonly error: string };
     try {
       await writers.waitForAtMost(1);
-      outcome = { ok: true, value: await operation() };
+      outcome = { ok: true, value: await operation(pause) };
     } catch (failure) {
       const error = messageOf(failure);
       state.recoveryOperationError = error;
@@ -190,7 +194,6 @@ export class RecoveryOperations {
     ]);
     state.setInspection(result);
     if (result.outcome !== "recovery_required") {
-      this.#deps.clearReusableGatewayState();
       this.#deps.clearBootError();
       await this.#deps.restoreMainWindowToBootPage();
       void this.#deps.openOrResumeDesktopApp();

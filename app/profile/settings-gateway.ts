@@ -8,11 +8,11 @@ export interface SettingsGateway {
   /** Whether any child of this process lives, also one that is being stopped. */
   hasLiveGatewayProcess(): boolean;
   healthCheck(url: string): Promise<boolean>;
+  /** The gateway comes back by itself after the last pause. */
+  pause(reason: string): SettingsPause;
+}
+
+export interface SettingsPause extends Disposable {
   stopOwnedGatewayAndWait(): Promise<void>;
-  clearReusableGatewayState(): void;
-  cancelGatewayUnexpectedExitRestart(reason: string): void;
-  /** Leaves word that the gateway has to come back after the operation that keeps it away. */
-  noteCancelledStart(): void;
-  /** Whether the gateway is owed to the user: its start was cancelled, and nobody has started it since. */
-  takeCancelledStart(): boolean;
+  stayAway(): void;
 }

@@ -4,7 +4,6 @@
  */
 import type { DesktopLog } from "../core/desktop-log.ts";
 import { type DesktopLocale, desktopLocaleChoice } from "../core/locale.ts";
-import type { OpenFlowAuthority } from "../core/open-flow-authority.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
 import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
 import { normalizeBooleanSetting } from "./boolean-settings.ts";
@@ -20,7 +19,7 @@ import {
 } from "./privacy-toml.ts";
 import { readOptionalDesktopText } from "./read-optional-text.ts";
 import type { EncryptedSecret, SecretStorage } from "./secret-storage.ts";
-import type { SettingsGateway } from "./settings-gateway.ts";
+import type { SettingsGateway, SettingsPause } from "./settings-gateway.ts";
 import type { DesktopSettingsPayload } from "./settings-payload.ts";
 import { assertDesktopSettingsComplete, planDesktopSettings, type SettingsPlan } from "./settings-plan.ts";
 import { type DesktopSettingsSnapshot, settingsSnapshot } from "./settings-snapshot.ts";
@@ -39,11 +38,10 @@ export interface SettingsSaveDeps {
   readonly log: DesktopLog;
   readonly profiles: Pick<DesktopProfiles, "active" | "configPath" | "credentialPath">;
   readonly writers: Pick<DesktopWriterAdmission, "begin">;
-  readonly openFlow: Pick<OpenFlowAuthority, "revision">;
   readonly locale: Pick<DesktopLocale, "current">;
   readonly credentials: Pick<CredentialStore, "loadDesktopCredential">;
   readonly secrets: SecretStorage;
-  readonly transaction: Pick<SettingsTransaction, "applyDesktopSettingsPair" | "reopenDesktopApp">;
+  readonly transaction: Pick<SettingsTransaction, "applyDesktopSettingsPair">;
   readonly gateway: SettingsGateway;
   readonly telemetry: SettingsTelemetry;
 }
@@ -67,27 +65,23 @@ export class SettingsSave {
     return settingsSnapshot(credential, this.#deps.gateway.gatewayState);
   }
 
-  /** A page's save. A gateway that was on its way comes back after it, also when the save fails. */
+  /** A page's save. */
   async saveDesktopSettings(payload: DesktopSettingsPayload): Promise<DesktopSettingsSnapshot> {
-    const { gateway, openFlow, transaction } = this.#deps;
-    const { revision } = openFlow;
-    gateway.cancelGatewayUnexpectedExitRestart("desktop settings save started");
-    try {
-      return settingsSnapshot(await this.saveDesktopCredential(payload), gateway.gatewayState);
-    } finally {
-      // After another request to open the application, the gateway is that one's business.
-      if (openFlow.revision === revision && gateway.takeCancelledStart()) transaction.reopenDesktopApp();
-    }
+    const { gateway } = this.#deps;
+    using pause = gateway.pause("desktop settings save started");
+    const credential = await this.saveDesktopCredential(payload, false, false, pause);
+    return settingsSnapshot(credential, gateway.gatewayState);
   }
 
   /**
    * `writerReserved` says that the caller holds a writer slot; `completingOnboarding` lets a fresh profile earn its
-   * onboarding receipt.
+   * onboarding receipt. Without a pause, the caller has stopped the gateway or is part of its start.
    */
   async saveDesktopCredential(
     payload: DesktopSettingsPayload,
     writerReserved = false,
     completingOnboarding = false,
+    pause: SettingsPause | null = null,
   ): Promise<DesktopCredential> {
     const { profiles, secrets, telemetry, transaction, writers } = this.#deps;
     // The user may have unlocked the keychain because an earlier save asked for it.
@@ -134,8 +128,7 @@ export class SettingsSave {
           consentOverride,
           routerWriteIntent: plan.writeIntent,
           primaryChange: plan.primaryChange,
-          // Who holds a slot is in the middle of something larger, and looks after the gateway itself.
-          replacesStart: !writerReserved,
+          pause,
           revise: { from: config, prepare },
         },
       );

@@ -1,7 +1,6 @@
 import { type DesktopCredential, normalizeDesktopCredential } from "./desktop-credential.ts";
 import { PROVIDER_CATALOG, type ProviderCatalogEntry } from "./provider-catalog.ts";
 import { SEARCH_PROVIDER_CATALOG, type SearchProviderCatalogEntry } from "./search-provider-catalog.ts";
-import type { SettingsGateway } from "./settings-gateway.ts";
 
 type ShownFields =
   | "provider"
@@ -25,13 +24,13 @@ export interface DesktopSettingsSnapshot extends Pick<DesktopCredential, ShownFi
   readonly providers: readonly (Pick<ProviderCatalogEntry, "label" | "model" | "baseUrl"> & {
     readonly providerId: string;
   })[];
-  readonly gateway: SettingsGateway["gatewayState"];
+  readonly gateway: { readonly url: string; readonly owned: boolean };
 }
 
 /** Without a credential the snapshot shows the defaults. */
 export function settingsSnapshot(
   saved: DesktopCredential | null,
-  gatewayState: SettingsGateway["gatewayState"],
+  gatewayState: DesktopSettingsSnapshot["gateway"],
 ): DesktopSettingsSnapshot {
   const credential = saved ?? normalizeDesktopCredential({});
   return {

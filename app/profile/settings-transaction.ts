@@ -1,8 +1,7 @@
 /**
- * Commits the credential and `config.toml` as one pair, or changes neither. The owned gateway is stopped before and comes
- * back after, whatever the commit's outcome; both files are compared with what the change was prepared from.
+ * Commits the credential and `config.toml` as one pair, or changes neither, while no gateway runs. Both files are compared
+ * with what the change was prepared from.
  */
-import type { BootStatus } from "../core/boot-status.ts";
 import type { DesktopLocale, DesktopLocaleId } from "../core/locale.ts";
 import { type DesktopProfilePaths, type DesktopProfiles, desktopProfileKey } from "../core/profile-paths.ts";
 import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
@@ -14,7 +13,7 @@ import { boundTo, type RecoveryProtocolResult, type RecoveryState } from "./reco
 import type { RecoveryRunner } from "./recovery-runner.ts";
 import type { RouterWriteIntent } from "./router-toml.ts";
 import type { SecretStorage } from "./secret-storage.ts";
-import type { SettingsGateway } from "./settings-gateway.ts";
+import type { SettingsGateway, SettingsPause } from "./settings-gateway.ts";
 import type { DesktopTelemetryConsent } from "./telemetry-consent.ts";
 
 /** The input of "apply-settings". Null means that the file must not exist. */
@@ -38,8 +37,8 @@ export interface SettingsPairOptions {
   readonly consentOverride?: DesktopTelemetryConsent | null;
   readonly routerWriteIntent?: RouterWriteIntent;
   readonly primaryChange?: DesktopPrimaryProviderChange | null;
-  /** Replaces a gateway that was started meanwhile, with the old keys. Not for the commits that a start makes itself. */
-  readonly replacesStart?: boolean;
+  /** The right to stop the gateway, also one that is started meanwhile, with the old keys. */
+  readonly pause?: SettingsPause | null;
   /** Prepares the settings again when `config.toml` changed after they were prepared from `from`. */
   readonly revise?: {
     readonly from: string | null;
@@ -49,14 +48,12 @@ export interface SettingsPairOptions {
 
 export interface SettingsTransactionDeps {
   readonly profiles: Pick<DesktopProfiles, "active" | "activeKey" | "configPath" | "credentialPath">;
-  readonly writers: Pick<DesktopWriterAdmission, "begin" | "closed">;
+  readonly writers: Pick<DesktopWriterAdmission, "begin">;
   readonly runner: Pick<RecoveryRunner, "runRecoveryCli" | "inspectDesktopProfile">;
   readonly recovery: RecoveryState;
   readonly secrets: Pick<SecretStorage, "decryptedSecretCache">;
   readonly locale: Pick<DesktopLocale, "current">;
-  readonly boot: Pick<BootStatus, "clearError">;
   readonly gateway: SettingsGateway;
-  openOrResumeDesktopApp(): Promise<unknown>;
   restoreMainWindowToBootPage(): unknown;
 }
 
@@ -91,15 +88,16 @@ export class SettingsTransaction {
     options: SettingsPairOptions = {},
   ): Promise<RecoveryProtocolResult> {
     const { gateway } = this.#deps;
+    const { pause = null } = options;
     if (!this.#isActive(profile)) {
       throw new Error("The active Desktop profile changed before settings could be saved; retry.");
     }
-    const isRunning = () => gateway.hasCurrentGatewayProcess() && gateway.gatewayState.owned;
-    if (!isRunning() && (await this.#isServedByAnother()) && !isRunning()) {
+    const isOurs = () => pause !== null && gateway.hasCurrentGatewayProcess() && gateway.gatewayState.owned;
+    if (!isOurs() && (await this.#isServed()) && !isOurs()) {
       throw new Error("A gateway is still serving this profile; stop it and retry the settings save.");
     }
-    let mustComeBack = isRunning();
-    if (mustComeBack) await this.#stopGateway();
+    let hasStopped = isOurs();
+    if (hasStopped) await pause?.stopOwnedGatewayAndWait();
     let isSafe = false;
     try {
       if (!this.#isActive(profile)) {
@@ -108,8 +106,10 @@ export class SettingsTransaction {
       const pair = { credential, candidateCredential, expectedCredential };
       const commit = () => this.#commit(profile, pair, writerReserved, options);
       let result = await commit();
-      if (options.replacesStart && (await this.#endStart())) {
-        mustComeBack = true;
+      if (pause && (gateway.gatewayStartPromise !== null || gateway.hasCurrentGatewayProcess())) {
+        hasStopped = true;
+        // The settings are saved. The start that follows tells the user about a gateway that does not stop.
+        await pause.stopOwnedGatewayAndWait().catch(() => {});
         // The gateway that has just ended may have held the profile.
         if (result.outcome === "recovery_required") result = await commit();
       }
@@ -117,28 +117,8 @@ export class SettingsTransaction {
       if (!isSafe) throw new Error(`Desktop settings were not applied (${result.stable_code}).`);
       return result;
     } finally {
-      if (mustComeBack && this.#isActive(profile)) await this.#bringGatewayBack(profile, isSafe);
+      if (hasStopped && !isSafe && (await this.#needsRecovery(profile))) pause?.stayAway();
     }
-  }
-
-  /** A gateway that has ended comes back, also when what it had started could not be cleared away. */
-  async #stopGateway(): Promise<void> {
-    const { gateway } = this.#deps;
-    try {
-      await gateway.stopOwnedGatewayAndWait();
-    } catch (error) {
-      if (!gateway.hasLiveGatewayProcess()) this.reopenDesktopApp();
-      throw error;
-    }
-  }
-
-  /** False when no gateway was started since the commit began, and none is on its way. */
-  async #endStart(): Promise<boolean> {
-    const { gateway } = this.#deps;
-    if (gateway.gatewayStartPromise === null && !gateway.hasCurrentGatewayProcess()) return false;
-    // The start that follows tells the user about a gateway that does not stop.
-    await gateway.stopOwnedGatewayAndWait().catch(() => {});
-    return true;
   }
 
   /** Regenerates a missing `config.toml` from the saved credential, which stays as it is. */
@@ -179,7 +159,7 @@ export class SettingsTransaction {
     return result;
   }
 
-  async #isServedByAnother(): Promise<boolean> {
+  async #isServed(): Promise<boolean> {
     const { gateway } = this.#deps;
     const { url, owned } = gateway.gatewayState;
     // Who answers on the port of a gateway of ours that has crashed serves another profile.
@@ -229,31 +209,14 @@ export class SettingsTransaction {
     return this.commitSettingsPair(profile, inspection, pair, writerReserved);
   }
 
-  async #bringGatewayBack(profile: DesktopProfilePaths, isKnownSafe: boolean): Promise<void> {
-    const { boot, gateway, recovery, runner } = this.#deps;
-    if (!isKnownSafe) {
-      const inspection = await runner.inspectDesktopProfile(profile);
-      if (!this.#isActive(profile)) return;
-      this.#keepInspection(inspection);
-      if (inspection.outcome === "recovery_required") {
-        this.#deps.restoreMainWindowToBootPage();
-        recovery.publishRecoveryState();
-        return;
-      }
-    }
-    gateway.clearReusableGatewayState();
-    boot.clearError();
-    this.reopenDesktopApp();
-  }
-
-  /**
-   * Starts the gateway again without waiting for it. A quit or an update that waits for this very commit must not find a
-   * new gateway after it: whoever holds the admission closed gets the task instead.
-   */
-  reopenDesktopApp(): void {
-    const { gateway, writers } = this.#deps;
-    if (writers.closed) gateway.noteCancelledStart();
-    else void this.#deps.openOrResumeDesktopApp();
+  /** Looks at the profile after a failed commit, and shows the boot page when only the user can repair it. */
+  async #needsRecovery(profile: DesktopProfilePaths): Promise<boolean> {
+    const inspection = await this.#deps.runner.inspectDesktopProfile(profile);
+    if (!this.#isActive(profile)) return false;
+    const isRequired = inspection.outcome === "recovery_required";
+    if (isRequired) this.#deps.restoreMainWindowToBootPage();
+    this.#keepInspection(inspection);
+    return isRequired;
   }
 
   #keepInspection(inspection: RecoveryProtocolResult): void {

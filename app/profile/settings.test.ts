@@ -3,8 +3,11 @@ import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { installTestRuntime, TestProfile } from "../../companions/gateway/testing.ts";
 import { MemoryHost } from "../../hosts/memory/host.ts";
 import { systemClock } from "../core/clock.ts";
+import { ExitState } from "../core/exit-state.ts";
 import { DesktopProfiles } from "../core/profile-paths.ts";
-import { DesktopWriterAdmission } from "../core/writer-admission.ts";
+import { type CloseToken, DesktopWriterAdmission } from "../core/writer-admission.ts";
+import { GatewayReturn } from "../gateway/gateway-return.ts";
+import { type GatewayState, initialGatewayState } from "../gateway/gateway-state.ts";
 import { renderUnconfiguredDesktopConfig } from "./config-toml.ts";
 import { CredentialStore } from "./credential-store.ts";
 import { GatewayRuntimes } from "./gateway-runtime.ts";
@@ -13,7 +16,7 @@ import { NetworkObservability } from "./network-observability.ts";
 import type { RecoveryProtocolResult } from "./recovery-protocol.ts";
 import { RecoveryRunner } from "./recovery-runner.ts";
 import { SecretStorage } from "./secret-storage.ts";
-import type { SettingsGateway } from "./settings-gateway.ts";
+import type { SettingsGateway, SettingsPause } from "./settings-gateway.ts";
 import { SettingsSave } from "./settings-save.ts";
 import { SettingsTransaction } from "./settings-transaction.ts";
 import { StartupConnection } from "./startup-connection.ts";
@@ -23,19 +26,47 @@ import { parseToml } from "./toml-text.ts";
 const KEY = "sk-very-secret";
 const IMPORT = "0b0e6f3e-6f5b-4b52-9d0a-2b6f2f9d7a11";
 
-/** A gateway that a test starts and stops by hand. */
+/** A gateway that a test starts and stops by hand, with its real return. */
 class FakeGateway implements SettingsGateway {
-  gatewayState = { url: "", owned: false };
-  gatewayStartPromise: Promise<unknown> | null = null;
+  gatewayState = initialGatewayState();
+  gatewayStartPromise: Promise<GatewayState> | null = null;
   hasCrashed = false;
   isHealthy = false;
-  isOwed = false;
   /** Runs while the gateway stops, when much can change. */
   whileStopping: () => void = () => {};
   readonly calls: string[] = [];
+  readonly return: GatewayReturn;
+
+  constructor(writers: DesktopWriterAdmission) {
+    const openFlow = { revision: 0 };
+    this.return = new GatewayReturn({
+      openFlow,
+      writers,
+      exit: new ExitState(),
+      boot: { clearError: () => {} },
+      children: { current: null },
+      connection: this,
+      start: this,
+      stop: {
+        liveLifecycleOwnedGatewayProcesses: () => [],
+        stopOwnedGatewayAndWait: () => this.#stop(),
+      },
+      cancelGatewayUnexpectedExitRestart: () => {},
+      openInBackground: async () => {
+        this.calls.push("open");
+        openFlow.revision += 1;
+      },
+    });
+  }
 
   run(): void {
-    this.gatewayState = { url: "http://127.0.0.1:1", owned: true };
+    this.serve(true);
+  }
+  serve(owned: boolean): void {
+    this.gatewayState = { ...initialGatewayState(), url: "http://127.0.0.1:1", owned, status: "ready" };
+  }
+  pause(reason: string): SettingsPause {
+    return this.return.pause(reason);
   }
   hasCurrentGatewayProcess(): boolean {
     return this.gatewayState.owned && !this.hasCrashed;
@@ -46,21 +77,11 @@ class FakeGateway implements SettingsGateway {
   async healthCheck(): Promise<boolean> {
     return this.isHealthy;
   }
-  async stopOwnedGatewayAndWait(): Promise<void> {
+  async #stop(): Promise<void> {
     this.calls.push("stop");
+    this.gatewayState.status = "stopped";
     this.whileStopping();
-    this.gatewayState = { url: "", owned: false };
-  }
-  clearReusableGatewayState(): void {}
-  cancelGatewayUnexpectedExitRestart(): void {}
-  noteCancelledStart(): void {
-    this.calls.push("note");
-    this.isOwed = true;
-  }
-  takeCancelledStart(): boolean {
-    const { isOwed } = this;
-    this.isOwed = false;
-    return isOwed;
+    this.gatewayState = initialGatewayState();
   }
 }
 
@@ -70,8 +91,7 @@ class Settings {
   readonly profiles: DesktopProfiles;
   readonly host = new MemoryHost();
   readonly writers = new DesktopWriterAdmission();
-  readonly gateway = new FakeGateway();
-  readonly openFlow = { revision: 0 };
+  readonly gateway = new FakeGateway(this.writers);
   readonly recovery = {
     recoveryInspection: null as RecoveryProtocolResult | null,
     primaryRecoveryInspection: null as RecoveryProtocolResult | null,
@@ -93,7 +113,7 @@ class Settings {
   constructor(resourcesDir: string, launcher: string) {
     this.profile = new TestProfile(launcher, null);
     this.profiles = new DesktopProfiles({ userDataDir: this.profile.userData });
-    const { profiles, writers, gateway, openFlow, recovery, onboarding } = this;
+    const { profiles, writers, gateway, recovery, onboarding } = this;
     const environment = { PATH: process.env.PATH, ...this.profile.control.environment };
     const log = (event: string, detail: Readonly<Record<string, unknown>> = {}) => {
       if (event === "recovery_child_spawned") this.commands.push(String(detail.command));
@@ -124,13 +144,8 @@ class Settings {
       recovery,
       secrets,
       locale: { current: "en" },
-      boot: { clearError: () => {} },
       gateway,
       restoreMainWindowToBootPage: this.restoreMainWindowToBootPage,
-      openOrResumeDesktopApp: async () => {
-        gateway.calls.push("open");
-        openFlow.revision += 1;
-      },
     });
     const telemetry = {
       writeDesktopConsentMirror: async () => {},
@@ -141,7 +156,7 @@ class Settings {
     const rooms = { log, profiles, writers, runner, credentials, secrets, transaction, gateway, telemetry };
     const locale = { current: "en" } as const;
     this.secrets = secrets;
-    this.save = new SettingsSave({ ...rooms, openFlow, locale });
+    this.save = new SettingsSave({ ...rooms, locale });
     this.imported = new ImportedCredentialSave(rooms);
     this.startup = new StartupConnection({
       ...rooms,
@@ -307,7 +322,7 @@ describe.concurrent("settings, with the real recovery engine", { timeout: 60_000
   it("touches nothing while somebody else's gateway serves the profile", async ({ settings }) => {
     await settings.configure();
     const before = settings.files;
-    settings.gateway.gatewayState = { url: "http://127.0.0.1:1", owned: false };
+    settings.gateway.serve(false);
     settings.gateway.isHealthy = true;
     await expect(settings.save.saveDesktopSettings({ model: "m" })).rejects.toThrow("still serving");
     expect(settings.files).toEqual(before);
@@ -322,25 +337,27 @@ describe.concurrent("settings, with the real recovery engine", { timeout: 60_000
     });
   });
 
-  it("finishes a save that a quit waits for, and leaves the gateway to the quit", async ({ settings }) => {
+  it("finishes a save that a quit waits for, and brings the gateway back when the quit is called off", async ({
+    settings,
+  }) => {
     await settings.configure();
     const { gateway, writers, save } = settings;
     gateway.run();
-    gateway.whileStopping = () => writers.close("quit");
+    const quits: CloseToken[] = [];
+    gateway.whileStopping = () => void quits.push(writers.close("quit"));
     expect(await save.saveDesktopSettings({ provider: "gemini", apiKey: "k" })).toMatchObject({
       provider: "gemini",
     });
     expect(settings.config).toMatchObject({ llm: { provider: "gemini" } });
-    expect(gateway.calls).not.toContain("open");
-    expect(gateway.calls).toContain("note");
+    expect(gateway.calls).toEqual(["stop"]);
+    for (const quit of quits) writers.reopen(quit);
+    expect(gateway.calls).toEqual(["stop", "open"]);
   });
 
   it("brings back a gateway whose restart it cancelled, also when the save fails", async ({ settings }) => {
     await settings.configure();
     const { gateway, save } = settings;
-    vi.spyOn(gateway, "cancelGatewayUnexpectedExitRestart").mockImplementation(() => {
-      gateway.isOwed = true;
-    });
+    gateway.return.owe();
     await expect(save.saveDesktopSettings({ provider: "gemini" })).rejects.toThrow("API key is required.");
     expect(gateway.calls).toEqual(["open"]);
   });

@@ -19,7 +19,6 @@ let log: [string, unknown][];
 let tabs: { open: boolean; mayClose: boolean };
 let released: number;
 let gatewayStops: number;
-let openings: number;
 let main: MainWindow;
 let window: MemoryWindow;
 let page: MemoryPage;
@@ -33,7 +32,6 @@ beforeEach(async () => {
   tabs = { open: false, mayClose: true };
   released = 0;
   gatewayStops = 0;
-  openings = 0;
   const windows = new DesktopWindows({ ...host.platform, onboardingWindow: () => null });
   const telemetry = new SilentTelemetry();
   const shared = {
@@ -65,10 +63,6 @@ beforeEach(async () => {
             gatewayStops += 1;
           },
         },
-        start: { takeCancelledStart: () => true },
-      },
-      openOrResumeDesktopApp: async () => {
-        openings += 1;
       },
     }),
     gateway: { stop: { installGatewayShutdownRequestInterceptor: () => {} } },
@@ -184,11 +178,10 @@ it("takes the end of the Windows session back when Windows goes on", async () =>
   window.systemEndAsked.raise();
   expect([exit.phase, exit.systemSessionEnding]).toEqual(["committed", true]);
   await clock.advance(15_000);
-  // The gateway crashed meanwhile, when nothing could restart it.
-  expect([exit.phase, exit.systemSessionEnding, openings]).toEqual(["running", false, 1]);
+  expect([exit.phase, exit.systemSessionEnding]).toEqual(["running", false]);
 
   window.systemEndAsked.raise();
   window.systemEnding.raise();
   await clock.advance(15_000);
-  expect([exit.phase, exit.isQuitting, gatewayStops, openings]).toEqual(["committed", true, 1, 1]);
+  expect([exit.phase, exit.isQuitting, gatewayStops]).toEqual(["committed", true, 1]);
 });

@@ -161,6 +161,19 @@ it("brings a gateway back that crashed, also when the user asks for a new start 
   expect([first, second].map(isAlive)).toEqual([false, false]);
 });
 
+it("brings the gateway back after a repair that was not possible, and leaves a hidden window hidden", async () => {
+  const shell = start();
+  await shell.untilReady();
+  const [window] = shell.host.windows.allWindows;
+  window?.hide();
+  const answer = shell.ask("recoverProfileTransaction");
+  await shell.nextPhase("ready");
+  expect(await answer).toMatchObject({ ok: false });
+  expect(await shell.ask("getGatewayStatus")).toMatchObject({ status: "ready" });
+  expect(shell.records.filter(({ event }) => event === "gateway_spawned")).toHaveLength(2);
+  expect(window?.isVisible).toBe(false);
+});
+
 it("opens the session of a link that it was started with", async () => {
   const shell = start({}, ["pellowmarsh", "pellowmarsh://open/session/abc"]);
   await shell.untilReady();

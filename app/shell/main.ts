@@ -167,10 +167,11 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     bootResumeAuthorityIsCurrent: (authority) => resume.bootResumeAuthorityIsCurrent(authority),
     loadDesktopRendererIntoCurrentWindow: () => documents.loadDesktopRendererIntoCurrentWindow(),
     gatewayRestarted: () => opening.gatewayRestarted(),
+    openInBackground: () => opening.openInBackground(),
   });
   const protocol = new RendererProtocol({ ...locations, gateway });
 
-  // What changes the profile. It stops the gateway, and brings it back.
+  // What changes the profile, in a pause of the gateway.
   const openOrResumeDesktopApp = () => opening.openOrResumeDesktopApp();
   const restoreMainWindowToBootPage = () => documents.restoreMainWindowToBootPage();
   const profileRoom = {
@@ -182,7 +183,6 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     runner,
     secrets,
     telemetry,
-    openOrResumeDesktopApp,
     restoreMainWindowToBootPage,
     gateway: settingsGatewayOf(gateway),
   };
@@ -217,8 +217,7 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     ...maintenanceRoom,
     platform,
     currentMainWindow: () => windows.currentMainWindow(),
-    stopOwnedGatewayAndWait: () => gateway.stop.stopOwnedGatewayAndWait(),
-    clearReusableGatewayState: () => gateway.connection.clearReusableGatewayState(),
+    pauseGateway: (reason) => gateway.return.pause(reason),
   });
 
   // How the application shows itself, hides and leaves.
@@ -237,7 +236,7 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     hasWindowsTray: () => tray.exists,
   });
   const mainWindowClose = new MainWindowClose({ ...shell, tray, preferences, quit: () => quit });
-  const sessionEnd = new WindowsSessionEnd({ ...shell, tray, openOrResumeDesktopApp, quit: () => quit });
+  const sessionEnd = new WindowsSessionEnd({ ...shell, tray, quit: () => quit });
   const dialog = new DesktopQuitDialog({
     ...ground,
     windows: platform.windows,
@@ -256,7 +255,6 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     recovery,
     sessionEnd,
     tray,
-    openOrResumeDesktopApp,
     application,
     dialogs: platform.dialogs,
   });

@@ -77,6 +77,8 @@ class Stage {
     },
     dropLateReadiness: () => {},
     cancelGatewayUnexpectedExitRestart: () => {},
+    owe: () => {},
+    settle: () => {},
   };
   readonly flow: OpenFlow;
   readonly resume: BootResume;

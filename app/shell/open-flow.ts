@@ -6,6 +6,9 @@ export interface OpenFlowDeps extends OpenPassDeps {
   readonly gateway: OpenPassDeps["gateway"] & {
     dropLateReadiness(): void;
     cancelGatewayUnexpectedExitRestart(reason: string): void;
+    /** The flow has ended without a gateway, which has to come back when nothing keeps it away any more. */
+    owe(): void;
+    settle(): void;
   };
 }
 
@@ -17,6 +20,8 @@ export class OpenFlow {
   readonly #deps: OpenFlowDeps;
   #isRunning = false;
   #run: Promise<void> = Promise.resolve();
+  /** Somebody wants to see the application, and it has not been shown since. */
+  #isShowWanted = false;
 
   constructor(deps: OpenFlowDeps) {
     this.#deps = deps;
@@ -24,6 +29,12 @@ export class OpenFlow {
 
   /** Completes when the application is up, or when the start has failed and said so. */
   openOrResumeDesktopApp(): Promise<void> {
+    this.#isShowWanted = true;
+    return this.openInBackground();
+  }
+
+  /** The same when nobody has asked to see the application: its window stays as the user left it. */
+  openInBackground(): Promise<void> {
     this.invalidateDesktopOpenFlow();
     if (!this.#isRunning) {
       this.#isRunning = true;
@@ -49,17 +60,24 @@ export class OpenFlow {
     documents.loadDesktopRendererIntoCurrentWindow().catch(() => {});
   }
 
+  #showIfWanted(): void {
+    if (this.#isShowWanted) this.#deps.windows.focusMainWindow();
+    this.#isShowWanted = false;
+  }
+
   async #openUntilCurrent(): Promise<void> {
-    const { exit, openFlow } = this.#deps;
+    const { exit, gateway, openFlow } = this.#deps;
     try {
       while (!exit.isQuitting) {
         const authority = openFlow.take();
-        await new OpenPass(this.#deps, authority).run();
+        await new OpenPass(this.#deps, authority, () => this.#showIfWanted()).run();
         if (openFlow.isCurrent(authority)) return;
       }
+      gateway.owe();
     } finally {
       // In the same turn as the last test: a request right after it must start a flow of its own.
       this.#isRunning = false;
+      gateway.settle();
     }
   }
 }

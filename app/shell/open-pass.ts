@@ -66,12 +66,14 @@ export function appStartFailureStage(phase: DesktopBootPhase): string {
 export class OpenPass {
   readonly #deps: OpenPassDeps;
   readonly #authority: OpenAuthority;
+  readonly #showWindow: () => void;
   readonly #attempt: StartupStageAttempt;
   #holds: () => boolean;
 
-  constructor(deps: OpenPassDeps, authority: OpenAuthority) {
+  constructor(deps: OpenPassDeps, authority: OpenAuthority, showWindow: () => void) {
     this.#deps = deps;
     this.#authority = authority;
+    this.#showWindow = showWindow;
     this.#holds = () => deps.openFlow.isCurrent(authority);
     this.#attempt = deps.stages.begin();
   }
@@ -89,7 +91,7 @@ export class OpenPass {
   async #open(): Promise<void> {
     await this.#deps.createMainWindow();
     if (!this.#holds()) return;
-    this.#deps.windows.focusMainWindow();
+    this.#showWindow();
     const isProfileReady = await this.#inspectProfile();
     if (isProfileReady) await this.#syncConsentMirror();
     if (!this.#holds()) return;

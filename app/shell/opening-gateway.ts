@@ -7,7 +7,7 @@ type OpeningGateway = OpenFlowDeps["gateway"] & BootResumeDeps["gateway"] & Boot
 
 /** The gateway as those see it who bring the application up. */
 export function openingGatewayOf(gateway: GatewaySupervision): OpeningGateway {
-  const { lateReadiness, readiness, restart, start, stop } = gateway;
+  const { lateReadiness, readiness, restart, return: gatewayReturn, start, stop } = gateway;
   return {
     get gatewayStartPromise() {
       return start.gatewayStartPromise;
@@ -18,6 +18,8 @@ export function openingGatewayOf(gateway: GatewaySupervision): OpeningGateway {
     observeLateOwnedGatewayReadiness: () => lateReadiness.observeLateOwnedGatewayReadiness(),
     dropLateReadiness: () => lateReadiness.dropLateReadiness(),
     cancelGatewayUnexpectedExitRestart: (reason) => restart.cancelGatewayUnexpectedExitRestart(reason),
+    owe: () => gatewayReturn.owe(),
+    settle: () => gatewayReturn.settle(),
     stopAndJoinAllLifecycleOwnedGateways: () => stop.stopAndJoinAllLifecycleOwnedGateways(),
     liveLifecycleOwnedGatewayProcesses: () => stop.liveLifecycleOwnedGatewayProcesses(),
   };

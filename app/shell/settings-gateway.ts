@@ -3,7 +3,7 @@ import type { SettingsGateway } from "../profile/settings-gateway.ts";
 
 /** The gateway as the settings see it. */
 export function settingsGatewayOf(gateway: GatewaySupervision): SettingsGateway {
-  const { children, connection, probes, restart, start, stop } = gateway;
+  const { children, connection, probes, start, stop } = gateway;
   return {
     gatewayState: connection.gatewayState,
     get gatewayStartPromise() {
@@ -12,10 +12,6 @@ export function settingsGatewayOf(gateway: GatewaySupervision): SettingsGateway 
     hasCurrentGatewayProcess: () => children.current !== null,
     hasLiveGatewayProcess: () => stop.liveLifecycleOwnedGatewayProcesses().length > 0,
     healthCheck: (url) => probes.healthCheck(url),
-    stopOwnedGatewayAndWait: () => stop.stopOwnedGatewayAndWait(),
-    clearReusableGatewayState: () => connection.clearReusableGatewayState(),
-    cancelGatewayUnexpectedExitRestart: (reason) => restart.cancelGatewayUnexpectedExitRestart(reason),
-    noteCancelledStart: () => start.noteCancelledStart(),
-    takeCancelledStart: () => start.takeCancelledStart(),
+    pause: (reason) => gateway.return.pause(reason),
   };
 }

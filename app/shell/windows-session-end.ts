@@ -11,11 +11,7 @@ export interface WindowsSessionEndDeps {
   quit(): { setAppExitPhase(next: DesktopExitPhase, reason: string): void };
   readonly telemetry: Pick<ShellTelemetry, "finishSession">;
   readonly tray: { destroyWindowsTray(): void };
-  readonly gateway: {
-    readonly stop: { stopGateway(): void };
-    readonly start: { takeCancelledStart(): boolean };
-  };
-  openOrResumeDesktopApp(): Promise<unknown>;
+  readonly gateway: { readonly stop: { stopGateway(): void } };
 }
 
 /** Lets Windows end the session at once, and takes the announcement back when Windows then goes on. */
@@ -58,9 +54,6 @@ export class WindowsSessionEnd {
     if (exit.phase === "committed") {
       this.#deps.quit().setAppExitPhase(phase, "Windows session end was not committed");
     }
-    // A gateway that ended meanwhile was not restarted, and nobody else brings it back.
-    const isRunning = exit.phase === "running" && !exit.isQuitting;
-    if (isRunning && this.#deps.gateway.start.takeCancelledStart()) void this.#deps.openOrResumeDesktopApp();
   }
 
   #ending(): void {

@@ -15,6 +15,7 @@ import { StartupStages } from "../../core/startup-stages.ts";
 import { DesktopWriterAdmission } from "../../core/writer-admission.ts";
 import { GatewayChildren } from "../../gateway/gateway-children.ts";
 import { GatewayConnection } from "../../gateway/gateway-connection.ts";
+import { GatewayReturn } from "../../gateway/gateway-return.ts";
 import { GatewayStop } from "../../gateway/gateway-stop.ts";
 import { desktopProfileFingerprint } from "../../gateway/ownership-record.ts";
 import { GatewayProcessCleanup } from "../../gateway/process-tree-cleanup.ts";
@@ -39,7 +40,8 @@ class Stage {
   readonly connection: GatewayConnection;
   readonly stop: GatewayStop;
   readonly quit: DesktopQuit;
-  readonly openOrResumeDesktopApp = vi.fn(async () => {});
+  readonly openInBackground = vi.fn(async () => {});
+  readonly return: GatewayReturn;
   readonly hideMainWindow = vi.fn();
   readonly updates = {
     updateInstallHandoffReady: false,
@@ -48,7 +50,6 @@ class Stage {
   };
   /** The addresses of the open tabs. A close goes ahead only when they are still the same after the question. */
   tabs: string[] = [];
-  lostStart = false;
 
   constructor(options: { readonly spawnProcess?: StartProcess } & MemoryOptions = {}) {
     const { clock } = this;
@@ -82,6 +83,13 @@ class Stage {
     });
     this.leaving = new Leaving(log);
     this.#join();
+    this.return = new GatewayReturn({
+      ...common,
+      ...this,
+      openFlow: { revision: 0 },
+      boot: { clearError: () => {} },
+      start: { gatewayStartPromise: null },
+    });
     this.quit = new DesktopQuit({
       application,
       dialogs,
@@ -91,7 +99,6 @@ class Stage {
       leaving: this.leaving,
       text,
       writers: this.writers,
-      openOrResumeDesktopApp: this.openOrResumeDesktopApp,
       gateway: {
         children,
         cleanup: this.cleanup,
@@ -99,7 +106,7 @@ class Stage {
         stop: this.stop,
         lateReadiness,
         restart,
-        start: { takeCancelledStart: () => this.lostStart },
+        return: this.return,
       },
       dialog: new DesktopQuitDialog({
         platform,
@@ -274,7 +281,8 @@ describe("a quit without a gateway", () => {
   it("is given up when a tab was opened meanwhile, and leaves everything as it was", async () => {
     const stage = new Stage();
     stage.tabs = ["https://one.example"];
-    stage.lostStart = true;
+    // A restart comes due while the writers are locked out.
+    stage.return.owe();
     const finish = stage.writers.begin("save desktop settings");
     stage.host.application.quit();
     const html = await stage.untilAsked();
@@ -291,8 +299,7 @@ describe("a quit without a gateway", () => {
       false,
     ]);
     expect(stage.tabs).toHaveLength(2);
-    // A restart that came due meanwhile found the writers locked out.
-    expect(stage.openOrResumeDesktopApp).toHaveBeenCalledOnce();
+    expect(stage.openInBackground).toHaveBeenCalledOnce();
     stage.host.application.quit();
     await stage.answer("confirm");
     expect(await stage.untilGone()).toBe(0);

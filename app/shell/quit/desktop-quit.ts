@@ -64,7 +64,7 @@ export class DesktopQuit {
     return this.#hold.holdQuitForTaskConfirmation(event, closeWindow);
   }
 
-  /** The one way to change the phase: the log, the tray and the Control UI learn of it. */
+  /** The one way to change the phase: the log, the tray, the Control UI and a missing gateway learn of it. */
   setAppExitPhase(next: DesktopExitPhase, reason: string): void {
     const { exit, gateway, log } = this.#deps;
     const { connection } = gateway;
@@ -76,6 +76,7 @@ export class DesktopQuit {
       connection.publishGatewayConnection();
     }
     this.setQuitStatus(this.#statusKeyOf(next));
+    gateway.return.settle();
   }
 
   setQuitStatus(key: MessageKey): void {

@@ -5,7 +5,7 @@ import type { Leaving } from "../../core/leaving.ts";
 import type { MessageKey } from "../../core/messages/en.ts";
 import type { DesktopWriterAdmission } from "../../core/writer-admission.ts";
 import type { GatewayRestart } from "../../gateway/gateway-restart.ts";
-import type { GatewayStart } from "../../gateway/gateway-start.ts";
+import type { GatewayReturn } from "../../gateway/gateway-return.ts";
 import type { GatewaySupervision } from "../../gateway/gateway-supervision.ts";
 import type { LateReadiness } from "../../gateway/late-readiness.ts";
 import type { QuitActivityState } from "../../gateway/quit-budget.ts";
@@ -25,14 +25,13 @@ export interface DesktopQuitDeps {
   readonly writers: DesktopWriterAdmission;
   /** Looks up a text in the current language. */
   text(key: MessageKey): string;
-  openOrResumeDesktopApp(): Promise<unknown>;
   /** Every room that has something to end. */
   readonly leaving: Leaving;
 
   readonly gateway: Pick<GatewaySupervision, "children" | "cleanup" | "connection" | "stop"> & {
     readonly lateReadiness: Pick<LateReadiness, "dropLateReadiness">;
     readonly restart: Pick<GatewayRestart, "cancelGatewayUnexpectedExitRestart">;
-    readonly start: Pick<GatewayStart, "takeCancelledStart">;
+    readonly return: Pick<GatewayReturn, "settle">;
   };
   /** Starts the system's own tools on Windows. */
   readonly spawnProcess?: StartProcess;

@@ -228,18 +228,12 @@ export class QuitHold {
       this.quitWriterAdmission = null;
       if (!isHeldElsewhere && !exit.isQuitting && !exit.updateApplying) {
         if (held.waitedForWriters) this.#endWriterWait();
-        if (!exit.systemSessionEnding) this.#bringGatewayBack();
       }
     }
     if (!this.#isOvertaken() && exit.phase === "running") {
       this.quitConfirmed = false;
       this.quitFromSignal = false;
     }
-  }
-
-  /** While the writers were locked out, no gateway could start. */
-  #bringGatewayBack(): void {
-    if (this.#deps.gateway.start.takeCancelledStart()) void this.#deps.openOrResumeDesktopApp();
   }
 
   #endWriterWait(): void {
