@@ -1,8 +1,9 @@
+import type { Authority } from "./authority.ts";
 import type { ExitState } from "./exit-state.ts";
 import type { DesktopProfiles } from "./profile-paths.ts";
 
-/** What an operation notes when it begins, to ask after every wait whether it may still act. */
-export interface OpenAuthority {
+/** The right to act for one request to open the application, and for the profile that was active then. */
+export interface OpenAuthority extends Authority {
   readonly revision: number;
   readonly profileKey: string;
 }
@@ -29,14 +30,10 @@ export class OpenFlowAuthority {
   }
 
   take(): OpenAuthority {
-    return { revision: this.#revision, profileKey: this.#profiles.activeKey };
-  }
-
-  isCurrent(authority: OpenAuthority): boolean {
-    return (
-      !this.#exit.isQuitting &&
-      authority.revision === this.#revision &&
-      authority.profileKey === this.#profiles.activeKey
-    );
+    const revision = this.#revision;
+    const profileKey = this.#profiles.activeKey;
+    const isCurrent = () =>
+      !this.#exit.isQuitting && revision === this.#revision && profileKey === this.#profiles.activeKey;
+    return { revision, profileKey, isCurrent };
   }
 }

@@ -1,4 +1,5 @@
 import type { ChildProcess } from "node:child_process";
+import type { Authority } from "../core/authority.ts";
 import type { BootStatus } from "../core/boot-status.ts";
 import { type Clock, sleep } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
@@ -46,9 +47,6 @@ export interface GatewayReadinessDeps {
   readonly telemetry: GatewayTelemetry;
   markGatewayProcessReady(child: ChildProcess): void;
 }
-
-/** Whether the operation that asks may still act. */
-export type AuthorityCheck = () => boolean;
 
 /**
  * Decides when a gateway may be published. A port that answers is not enough: somebody else can win the race for it, so
@@ -154,7 +152,7 @@ export class GatewayReadinessGate {
   }
 
   /** Takes a published external gateway over again. A child of this process has to pass the resume instead. */
-  async reuseHealthyGatewayState(isCurrent: AuthorityCheck): Promise<GatewayState | null> {
+  async reuseHealthyGatewayState(authority: Authority): Promise<GatewayState | null> {
     const { boot, connection, probes, profiles, stages, startupLog, telemetry } = this.#deps;
     const { gatewayState } = connection;
     const { url } = gatewayState;
@@ -165,7 +163,7 @@ export class GatewayReadinessGate {
     telemetry.beginGatewayStartTelemetry("reused", "health");
     const isReady = await probes.readinessCheck(url);
     // A start that was still running may have published its own child meanwhile.
-    if (!isReady || !isCurrent() || !isExternal()) return null;
+    if (!isReady || !authority.isCurrent() || !isExternal()) return null;
     const operation = "reused";
     startupLog("gateway_ready", { operation });
     stages.observe("core-ready", { operation });
@@ -180,10 +178,10 @@ export class GatewayReadinessGate {
    * Waits for the child that lives already, and proves it again before it is published. Null when there is none, or when
    * it had to be discarded.
    */
-  async resumeOwnedGatewayStartup(isCurrent: AuthorityCheck): Promise<GatewayState | null> {
+  async resumeOwnedGatewayStartup(authority: Authority): Promise<GatewayState | null> {
     const { boot, children, connection, profiles, stages, startupLog, telemetry } = this.#deps;
     const { gatewayState } = connection;
-    if (!isCurrent()) {
+    if (!authority.isCurrent()) {
       throw new GatewayStartSupersededError("Desktop startup was superseded by a newer lifecycle operation.");
     }
     const child = children.current;
@@ -192,7 +190,7 @@ export class GatewayReadinessGate {
     if (!child || !isResumable || hasGatewayProcessExited(child)) return null;
     telemetry.beginGatewayStartTelemetry("spawned", "health");
     const ended = () => {
-      if (!isCurrent()) return new GatewayStartSupersededError();
+      if (!authority.isCurrent()) return new GatewayStartSupersededError();
       // Also one that was asked to shut down and has refused: it is still current, and still serves.
       if (children.current === child && !hasGatewayProcessExited(child)) return null;
       const isStopped = children.current !== child && children.diagnostics.get(child)?.stopReason;
@@ -212,7 +210,7 @@ export class GatewayReadinessGate {
     await this.waitForOwnedGateway(child, gatewayState.url, ended);
     const { pid } = child;
     stages.observe("core-ready", { operation: "resume", pid });
-    if (!isCurrent()) {
+    if (!authority.isCurrent()) {
       throw new GatewayStartSupersededError("Desktop startup was superseded during health verification.");
     }
     assertSameChild("Desktop gateway changed while startup resumed.");

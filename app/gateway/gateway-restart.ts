@@ -99,13 +99,12 @@ export class GatewayRestart {
   }
 
   gatewayUnexpectedExitRestartAuthorityIsCurrent(generation: number): boolean {
-    const { exit, openFlow, writers } = this.#deps;
+    const { exit, writers } = this.#deps;
     return (
       this.#series?.generation === generation &&
-      !exit.updateApplying &&
-      exit.phase === "running" &&
+      exit.isStaying &&
       !writers.closed &&
-      openFlow.isCurrent(this.#series.authority)
+      this.#series.authority.isCurrent()
     );
   }
 
@@ -118,9 +117,9 @@ export class GatewayRestart {
     startNewSeries: boolean,
     readyAuthority?: GatewayReadyAuthority | null,
   ): boolean {
-    const { boot, clock, connection, log, openFlow } = this.#deps;
+    const { boot, clock, connection, log } = this.#deps;
     if (!this.#series) {
-      if (!startNewSeries || !readyAuthority || !openFlow.isCurrent(readyAuthority)) return false;
+      if (!startNewSeries || !readyAuthority?.isCurrent()) return false;
       this.#generation += 1;
       this.#series = {
         generation: this.#generation,
@@ -152,7 +151,7 @@ export class GatewayRestart {
   }
 
   async #restart(series: Series): Promise<void> {
-    const { log, openFlow } = this.#deps;
+    const { log } = this.#deps;
     series.cancelTimer = null;
     const isCurrent = () => this.gatewayUnexpectedExitRestartAuthorityIsCurrent(series.generation);
     if (!isCurrent()) {
@@ -165,7 +164,7 @@ export class GatewayRestart {
       if (status !== "ready") return;
       // A start that took over a published gateway has marked no child ready.
       if (isCurrent()) this.invalidateGatewayUnexpectedExitRestart();
-      if (openFlow.isCurrent(series.authority)) this.#deps.gatewayRestarted();
+      if (series.authority.isCurrent()) this.#deps.gatewayRestarted();
     } catch (error) {
       // Whoever ended the series drives the gateway from here.
       if (this.#series !== series) return;

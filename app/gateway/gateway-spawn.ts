@@ -91,10 +91,9 @@ export class GatewaySpawn {
 
   async startGateway(authority: GatewayStartAuthority): Promise<GatewayState> {
     const { boot, children, environment, log, onboarding, readiness, stop } = this.#deps;
-    const isCurrent = () => authority.isCurrent();
     const published = onboarding.forceOnboardingOnNextStartup
       ? null
-      : await readiness.reuseHealthyGatewayState(isCurrent);
+      : await readiness.reuseHealthyGatewayState(authority);
     if (published) return published;
     assertCurrent(authority, "Desktop startup was superseded by a newer open request.");
     this.#deps.clearPreviewLeases();
@@ -108,7 +107,7 @@ export class GatewaySpawn {
     }
     const resumed = onboarding.forceOnboardingOnNextStartup
       ? null
-      : await readiness.resumeOwnedGatewayStartup(isCurrent);
+      : await readiness.resumeOwnedGatewayStartup(authority);
     if (resumed) return resumed;
     await this.#endCurrentChild();
     if (!(await this.#deps.joinGatewayProcessRetirements())) {

@@ -1,7 +1,7 @@
 import type { BootStatus } from "../core/boot-status.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import { messageOf } from "../core/message-of.ts";
-import type { OpenAuthority, OpenFlowAuthority } from "../core/open-flow-authority.ts";
+import type { OpenFlowAuthority } from "../core/open-flow-authority.ts";
 import type { GatewayConnection } from "./gateway-connection.ts";
 import { gatewayExitLooksLikePortInUse } from "./gateway-output.ts";
 import type { GatewayRestart } from "./gateway-restart.ts";
@@ -54,29 +54,21 @@ export class GatewayStart {
     if (previous?.authority.isCurrent()) return previous.result;
     this.#deps.boot.sendBootStatus("profile");
     this.#deps.connection.transitionGatewayConnection({ status: "starting", error: null });
-    const { openFlow } = this.#deps;
+    const { openFlow, restart } = this.#deps;
     const open = openFlow.take();
-    const authority = this.#authorityUnder(open);
+    const generation = restart.activeGeneration;
+    const isSameSeries = () => generation === null || restart.activeGeneration === generation;
+    const authority = { ...open, isCurrent: () => open.isCurrent() && isSameSeries() };
     const running = { authority, result: this.#run(authority, previous) };
     this.#running = running;
     const settle = (failure?: unknown) => {
       if (this.#running !== running) return;
       this.#running = null;
-      const isPrevented = failure instanceof GatewayStartCancelledError || !openFlow.isCurrent(open);
+      const isPrevented = failure instanceof GatewayStartCancelledError || !open.isCurrent();
       if (failure && isPrevented) this.#deps.gatewayOwed(open.revision);
     };
     running.result.then(() => settle(), settle);
     return running.result;
-  }
-
-  #authorityUnder(open: OpenAuthority): GatewayStartAuthority {
-    const { openFlow, restart } = this.#deps;
-    const generation = restart.activeGeneration;
-    return {
-      profileKey: open.profileKey,
-      isCurrent: () =>
-        openFlow.isCurrent(open) && (generation === null || restart.activeGeneration === generation),
-    };
   }
 
   async #run(authority: GatewayStartAuthority, previous: RunningStart | null): Promise<GatewayState> {

@@ -110,8 +110,6 @@ class Application {
       },
       startModelProxy: async () => ({ PELLOWMARSH_DESKTOP_ACCOUNT_URL: "http://127.0.0.1:1" }),
       desktopControlUiBasePath: () => "/control",
-      currentBootResumeAuthority: () => null,
-      bootResumeAuthorityIsCurrent: () => false,
       loadDesktopRendererIntoCurrentWindow: async () => {},
       gatewayRestarted: this.restarted,
       openInBackground: this.openInBackground,

@@ -39,10 +39,7 @@ export interface GatewayNeighbours
       | "startModelProxy"
       | "desktopControlUiBasePath"
     >,
-    Pick<
-      LateReadinessDeps,
-      "currentBootResumeAuthority" | "bootResumeAuthorityIsCurrent" | "loadDesktopRendererIntoCurrentWindow"
-    >,
+    Pick<LateReadinessDeps, "loadDesktopRendererIntoCurrentWindow">,
     Pick<GatewayReturnDeps, "openInBackground"> {
   /**
    * A restart has brought the gateway back, and nobody has asked to open the application meanwhile: unless an open flow

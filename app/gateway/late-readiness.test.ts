@@ -2,17 +2,16 @@ import type { ChildProcess } from "node:child_process";
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { FakeClock } from "../../hosts/memory/fake-clock.ts";
 import { ExitState } from "../core/exit-state.ts";
+import { OpenFlowAuthority } from "../core/open-flow-authority.ts";
 import { GatewayChildren } from "./gateway-children.ts";
 import type { GatewayConnection } from "./gateway-connection.ts";
 import { type GatewayState, initialGatewayState } from "./gateway-state.ts";
 import { GATEWAY_LATE_READY_OBSERVATION_MS, LateReadiness } from "./late-readiness.ts";
 
 describe("LateReadiness", () => {
-  const child = {} as ChildProcess;
-  const authority = { child, profileKey: "primary", openFlowRevision: 1 };
+  const child = { exitCode: null, signalCode: null } as ChildProcess;
   let clock: FakeClock;
   let exit: ExitState;
-  let isAuthorityCurrent: boolean;
   let readyAt: number;
   let gatewayState: GatewayState;
   let late: LateReadiness;
@@ -24,18 +23,24 @@ describe("LateReadiness", () => {
     vi.clearAllMocks();
     clock = new FakeClock();
     exit = new ExitState();
-    isAuthorityCurrent = true;
     readyAt = 60_000;
     steps = [];
     whileLoading = () => {};
     gatewayState = { ...initialGatewayState(), url: "http://127.0.0.1:18791", owned: true, status: "error" };
     const children = new GatewayChildren();
+    children.current = child;
     children.ownershipContexts.set(child, { nonce: "", ownershipDir: "", profileFingerprint: "", port: 1 });
-    const connection: Partial<GatewayConnection> = { gatewayState, gatewayConnectionInstanceId: "one" };
+    const connection: Partial<GatewayConnection> = {
+      gatewayState,
+      gatewayConnectionInstanceId: "one",
+      gatewayProfileKey: "primary",
+    };
     late = new LateReadiness({
       clock,
       log: () => {},
       exit,
+      openFlow: new OpenFlowAuthority(exit, { activeKey: "primary" }),
+      writers: { closed: false },
       boot: { clearError: () => steps.push("error cleared"), sendBootStatus: (phase) => steps.push(phase) },
       children,
       connection: connection as GatewayConnection,
@@ -48,8 +53,6 @@ describe("LateReadiness", () => {
         },
       },
       telemetry: { finishAppStartSuccess: () => {} },
-      currentBootResumeAuthority: () => authority,
-      bootResumeAuthorityIsCurrent: () => isAuthorityCurrent,
       loadDesktopRendererIntoCurrentWindow: async () => {
         steps.push("Control UI");
         whileLoading();
@@ -75,14 +78,13 @@ describe("LateReadiness", () => {
 
   it("waits through the preparation of an update, and ends ten minutes after its first request", async () => {
     readyAt = Number.POSITIVE_INFINITY;
-    isAuthorityCurrent = false;
     Object.assign(exit, { updateApplying: true, phase: "deferred" });
     late.observeLateOwnedGatewayReadiness();
     const held = late.gatewayLateReadyObservation;
     await clock.advance(GATEWAY_LATE_READY_OBSERVATION_MS - 5000);
     expect(readinessCheck).not.toHaveBeenCalled();
 
-    isAuthorityCurrent = true;
+    Object.assign(exit, { updateApplying: false, phase: "running" });
     held?.resumeIfCurrent();
     await clock.advance(5000);
     expect(readinessCheck).toHaveBeenCalledTimes(3);

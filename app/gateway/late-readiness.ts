@@ -1,10 +1,10 @@
 import type { ChildProcess } from "node:child_process";
+import type { Authority } from "../core/authority.ts";
 import type { BootStatus } from "../core/boot-status.ts";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
-import type { ExitState } from "../core/exit-state.ts";
 import { messageOf } from "../core/message-of.ts";
-import type { GatewayChildren } from "./gateway-children.ts";
+import { type BootResumeAuthorityDeps, currentBootResumeAuthority } from "./boot-resume-authority.ts";
 import type { GatewayConnection } from "./gateway-connection.ts";
 import { waitForGatewayReadiness } from "./gateway-lifecycle.ts";
 import type { GatewayProbes } from "./gateway-probes.ts";
@@ -14,31 +14,19 @@ import type { GatewayTelemetry } from "./gateway-telemetry.ts";
 export const GATEWAY_LATE_READY_OBSERVATION_MS = 600_000;
 const LATE_PAUSE_MS = 2000;
 
-/** The authority to bring one exact child up: it ends with the child, with a newer open request and with every exit. */
-export interface BootResumeAuthority {
-  readonly child: ChildProcess;
-  readonly profileKey: string;
-  readonly openFlowRevision: number;
-}
-
-export interface LateReadinessDeps {
+export interface LateReadinessDeps extends BootResumeAuthorityDeps {
   readonly clock: Clock;
   readonly log: DesktopLog;
-  readonly exit: ExitState;
   readonly boot: Pick<BootStatus, "sendBootStatus" | "clearError">;
-  readonly children: GatewayChildren;
   readonly connection: GatewayConnection;
   readonly probes: Pick<GatewayProbes, "readinessCheck">;
   readonly readiness: Pick<GatewayReadinessGate, "verifyOwnedGatewayLaunch" | "publishResumedOwnedGateway">;
   readonly telemetry: Pick<GatewayTelemetry, "finishAppStartSuccess">;
-  currentBootResumeAuthority(): BootResumeAuthority | null;
-  bootResumeAuthorityIsCurrent(authority: BootResumeAuthority): boolean;
   /** Leaves a main window alone that shows the Control UI already. */
   loadDesktopRendererIntoCurrentWindow(): Promise<void>;
 }
 
-export interface LateReadinessObservation {
-  isCurrent(): boolean;
+export interface LateReadinessObservation extends Authority {
   /** Goes on after a held or interrupted watch, within the time of the first one. */
   resumeIfCurrent(): void;
 }
@@ -66,14 +54,14 @@ export class LateReadiness {
     const { children, clock, connection, exit } = this.#deps;
     const { gatewayState } = connection;
     if (this.gatewayLateReadyObservation?.isCurrent() || clock.monotonic() >= deadline) return;
-    const authority = this.#deps.currentBootResumeAuthority();
+    const authority = currentBootResumeAuthority(this.#deps);
     const launch = authority && children.ownershipContexts.get(authority.child);
     if (!authority || !launch || !gatewayState.url || gatewayState.status === "ready") return;
 
     const { url, port } = gatewayState;
     const instanceId = connection.gatewayConnectionInstanceId;
     const holds = () =>
-      this.#deps.bootResumeAuthorityIsCurrent(authority) &&
+      authority.isCurrent() &&
       gatewayState.status !== "ready" &&
       gatewayState.url === url &&
       gatewayState.port === port &&
@@ -105,7 +93,7 @@ export class LateReadiness {
     deadline: number,
   ): Promise<void> {
     const { clock, log, probes, readiness } = this.#deps;
-    const isCurrent = () => observation.isCurrent();
+    const { isCurrent } = observation;
     try {
       const result = await waitForGatewayReadiness({
         primaryTimeoutMs: deadline - clock.monotonic(),

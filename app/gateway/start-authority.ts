@@ -1,3 +1,5 @@
+import type { OpenAuthority } from "../core/open-flow-authority.ts";
+
 /**
  * A newer operation has taken the gateway over and drives it from here. Nothing went wrong, so nobody shows this to the
  * user; the word "superseded" in the text tells the telemetry the same.
@@ -11,11 +13,8 @@ export class GatewayStartSupersededError extends Error {
   }
 }
 
-/** What a start notes when it begins, to ask after every wait whether it may still act. */
-export interface GatewayStartAuthority {
-  readonly profileKey: string;
-  isCurrent(): boolean;
-}
+/** The right of a start: that of its open request, and of the series of restarts that it may belong to. */
+export type GatewayStartAuthority = OpenAuthority;
 
 /** An operation that must be alone with the profile refused the spawn. When it has settled, the gateway has to come back. */
 export class GatewayStartCancelledError extends Error {

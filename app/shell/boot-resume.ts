@@ -1,34 +1,28 @@
+import type { Authority } from "../core/authority.ts";
 import type { BootActionResult } from "../core/boot-state.ts";
 import { type BootStatus, DesktopStartupError } from "../core/boot-status.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
-import type { ExitState } from "../core/exit-state.ts";
 import { messageOf } from "../core/message-of.ts";
-import type { OpenFlowAuthority } from "../core/open-flow-authority.ts";
-import type { DesktopProfiles } from "../core/profile-paths.ts";
-import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
-import { type GatewayChildren, hasGatewayProcessExited } from "../gateway/gateway-children.ts";
+import {
+  type BootResumeAuthorityDeps,
+  currentBootResumeAuthority,
+} from "../gateway/boot-resume-authority.ts";
 import type { GatewayConnection } from "../gateway/gateway-connection.ts";
 import { GatewayReadinessTimeoutError } from "../gateway/gateway-lifecycle.ts";
 import type { GatewayState } from "../gateway/gateway-state.ts";
 import type { GatewayTelemetry } from "../gateway/gateway-telemetry.ts";
-import type { BootResumeAuthority } from "../gateway/late-readiness.ts";
 import { GatewayStartSupersededError } from "../gateway/start-authority.ts";
 import type { MainDocuments } from "./main-documents.ts";
 
-export interface BootResumeDeps {
+export interface BootResumeDeps extends BootResumeAuthorityDeps {
   readonly log: DesktopLog;
-  readonly exit: ExitState;
-  readonly openFlow: OpenFlowAuthority;
-  readonly writers: Pick<DesktopWriterAdmission, "closed">;
-  readonly profiles: Pick<DesktopProfiles, "activeKey">;
   readonly boot: BootStatus;
   readonly documents: MainDocuments;
-  readonly children: GatewayChildren;
   readonly connection: GatewayConnection;
   readonly gateway: {
     /** The start that is under way and still wanted; null when there is none. */
     readonly gatewayStartPromise: Promise<GatewayState> | null;
-    resumeOwnedGatewayStartup(isCurrent: () => boolean): Promise<GatewayState | null>;
+    resumeOwnedGatewayStartup(authority: Authority): Promise<GatewayState | null>;
     observeLateOwnedGatewayReadiness(): void;
     dropLateReadiness(): void;
   };
@@ -58,34 +52,6 @@ export class BootResume {
     return this.#running;
   }
 
-  /** The right to bring up the living owned child; null when there is none. */
-  currentBootResumeAuthority(): BootResumeAuthority | null {
-    const { children, connection, openFlow } = this.#deps;
-    const { gatewayProfileKey: profileKey, gatewayState } = connection;
-    const child = children.current;
-    if (!child || !gatewayState.owned || profileKey === null || hasGatewayProcessExited(child)) return null;
-    return { child, profileKey, openFlowRevision: openFlow.revision };
-  }
-
-  bootResumeAuthorityIsCurrent({ child, profileKey, openFlowRevision }: BootResumeAuthority): boolean {
-    const { children, connection, openFlow, profiles } = this.#deps;
-    return (
-      this.#mayAct() &&
-      !children.stopping.has(child) &&
-      children.current === child &&
-      !hasGatewayProcessExited(child) &&
-      connection.gatewayState.owned &&
-      connection.gatewayProfileKey === profileKey &&
-      profiles.activeKey === profileKey &&
-      openFlow.revision === openFlowRevision
-    );
-  }
-
-  #mayAct(): boolean {
-    const { exit, writers } = this.#deps;
-    return !exit.isQuitting && !exit.updateApplying && !writers.closed && exit.phase === "running";
-  }
-
   async resumeBootStartup(): Promise<BootActionResult> {
     const { boot, documents, gateway, telemetry } = this.#deps;
     gateway.dropLateReadiness();
@@ -93,7 +59,7 @@ export class BootResume {
     const joined = gateway.gatewayStartPromise;
     // It may fail before anybody waits for it below.
     joined?.catch(() => {});
-    const authority = joined ? null : this.currentBootResumeAuthority();
+    let authority: Authority | null = joined ? null : currentBootResumeAuthority(this.#deps);
     const attempt = authority ? telemetry.createGatewayStartTelemetryAttempt() : null;
     if (attempt) telemetry.gatewayStartTelemetryAttempt = attempt;
     const finish = (failure?: unknown) => {
@@ -104,51 +70,44 @@ export class BootResume {
 
     boot.clearError();
     await documents.loadBootPage();
-    let holds = () => authority !== null && this.bootResumeAuthorityIsCurrent(authority);
-    if (authority && !holds()) {
+    if (authority && !authority.isCurrent()) {
       finish();
       return { ok: true };
     }
     try {
-      const state = await (joined ?? (authority ? gateway.resumeOwnedGatewayStartup(holds) : null));
+      const state = await (joined ?? (authority ? gateway.resumeOwnedGatewayStartup(authority) : null));
       if (!state) {
         finish(new Error("Gateway ownership verification did not complete."));
         void this.#deps.openOrResumeDesktopApp();
         return { ok: true };
       }
       finish();
-      if (joined) holds = this.#publishedGateway();
-      await this.#publishReady(holds);
+      if (joined) authority = this.#publishedGateway();
+      if (authority) await this.#publishReady(authority);
       return { ok: true };
     } catch (failure) {
       finish(failure);
-      return this.#fail(failure, holds());
+      return this.#fail(failure, authority?.isCurrent() === true);
     }
   }
 
-  /** Whether the gateway that is published now stays so, be it our own child or an external one. */
-  #publishedGateway(): () => boolean {
-    const { connection, openFlow } = this.#deps;
+  /** Ends with the gateway that is published now, be it our own child or an external one. */
+  #publishedGateway(): Authority | null {
+    const { connection, exit, openFlow, writers } = this.#deps;
     const { gatewayState } = connection;
-    if (gatewayState.owned) {
-      const authority = this.currentBootResumeAuthority();
-      return () => authority !== null && this.bootResumeAuthorityIsCurrent(authority);
-    }
+    if (gatewayState.owned) return currentBootResumeAuthority(this.#deps);
     const open = openFlow.take();
     const { url } = gatewayState;
-    return () =>
-      this.#mayAct() &&
-      openFlow.isCurrent(open) &&
-      gatewayState.status === "ready" &&
-      !gatewayState.owned &&
-      gatewayState.url === url;
+    const isSameGateway = () =>
+      gatewayState.status === "ready" && !gatewayState.owned && gatewayState.url === url;
+    return { isCurrent: () => open.isCurrent() && exit.isStaying && !writers.closed && isSameGateway() };
   }
 
-  async #publishReady(holds: () => boolean): Promise<void> {
+  async #publishReady(authority: Authority): Promise<void> {
     const { boot, documents, telemetry } = this.#deps;
-    if (!holds()) return;
+    if (!authority.isCurrent()) return;
     await documents.loadDesktopRendererIntoCurrentWindow();
-    if (!holds()) return;
+    if (!authority.isCurrent()) return;
     boot.sendBootStatus("ready");
     telemetry.finishAppStartSuccess();
   }

@@ -2,6 +2,7 @@ import { EventEmitter } from "node:events";
 import { beforeEach, describe, expect, it } from "vitest";
 import { FakeClock, settle } from "../../hosts/memory/fake-clock.ts";
 import { createMemoryPlatform, type MemoryHost } from "../../hosts/memory/host.ts";
+import type { Authority } from "../core/authority.ts";
 import { BootStatus } from "../core/boot-status.ts";
 import { ExitState } from "../core/exit-state.ts";
 import { OpenFlowAuthority } from "../core/open-flow-authority.ts";
@@ -85,7 +86,7 @@ class Stage {
 
   constructor() {
     const log = (event: string) => void this.logged.push(event);
-    const { clock, exit, openFlow, boot, windows, documents, children, connection, writers, profiles } = this;
+    const { clock, exit, openFlow, boot, windows, documents, children, connection, writers } = this;
     const shared = { clock, exit, openFlow, boot, windows, documents, children, connection, log };
     const stage = this;
     this.flow = new OpenFlow({
@@ -121,7 +122,6 @@ class Stage {
     this.resume = new BootResume({
       ...shared,
       writers,
-      profiles,
       gateway: {
         ...this.#gateway,
         get gatewayStartPromise() {
@@ -190,9 +190,9 @@ describe("the open flow", () => {
   it("loses no request that comes in the very turn in which it ends", async () => {
     let isAskedAgain = false;
     let again: Promise<void> | null = null;
-    const { isCurrent } = stage.openFlow;
-    stage.openFlow.isCurrent = (authority) => {
-      const answer = isCurrent.call(stage.openFlow, authority);
+    const take = stage.openFlow.take.bind(stage.openFlow);
+    const isCurrentOf = ({ isCurrent }: Authority) => {
+      const answer = isCurrent();
       // The last test of the first flow comes after "ready"; the next turn brings another request.
       if (stage.published.length === 1 && !isAskedAgain) {
         isAskedAgain = true;
@@ -201,6 +201,10 @@ describe("the open flow", () => {
         });
       }
       return answer;
+    };
+    stage.openFlow.take = () => {
+      const authority = take();
+      return { ...authority, isCurrent: () => isCurrentOf(authority) };
     };
     await open();
     await settle();

@@ -1,8 +1,10 @@
 import type { ExitState } from "../core/exit-state.ts";
+import type { OpenFlowAuthority } from "../core/open-flow-authority.ts";
 import { OpenPass, type OpenPassDeps } from "./open-pass.ts";
 
 export interface OpenFlowDeps extends OpenPassDeps {
   readonly exit: ExitState;
+  readonly openFlow: OpenFlowAuthority;
   readonly gateway: OpenPassDeps["gateway"] & {
     dropLateReadiness(): void;
     cancelGatewayUnexpectedExitRestart(reason: string): void;
@@ -71,7 +73,7 @@ export class OpenFlow {
       while (!exit.isQuitting) {
         const authority = openFlow.take();
         await new OpenPass(this.#deps, authority, () => this.#showIfWanted()).run();
-        if (openFlow.isCurrent(authority)) return;
+        if (authority.isCurrent()) return;
       }
       gateway.owe();
     } finally {

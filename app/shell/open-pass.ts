@@ -1,9 +1,10 @@
+import type { Authority } from "../core/authority.ts";
 import type { DesktopBootPhase } from "../core/boot-state.ts";
 import type { BootStatus } from "../core/boot-status.ts";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import { messageOf } from "../core/message-of.ts";
-import type { OpenAuthority, OpenFlowAuthority } from "../core/open-flow-authority.ts";
+import type { OpenAuthority } from "../core/open-flow-authority.ts";
 import type { StartupStageAttempt, StartupStages } from "../core/startup-stages.ts";
 import { type GatewayChildren, hasGatewayProcessExited } from "../gateway/gateway-children.ts";
 import type { GatewayConnection } from "../gateway/gateway-connection.ts";
@@ -18,7 +19,6 @@ import type { ShellTelemetry } from "./shell-telemetry.ts";
 export interface OpenPassDeps {
   readonly clock: Clock;
   readonly log: DesktopLog;
-  readonly openFlow: OpenFlowAuthority;
   readonly stages: StartupStages;
   readonly boot: BootStatus;
   readonly windows: DesktopWindows;
@@ -30,7 +30,7 @@ export interface OpenPassDeps {
   readonly children: GatewayChildren;
   readonly connection: GatewayConnection;
   readonly gateway: {
-    reuseHealthyGatewayState(isCurrent: () => boolean): Promise<GatewayState | null>;
+    reuseHealthyGatewayState(authority: Authority): Promise<GatewayState | null>;
     ensureGatewayStarted(): Promise<GatewayState>;
     observeLateOwnedGatewayReadiness(): void;
   };
@@ -65,16 +65,14 @@ export function appStartFailureStage(phase: DesktopBootPhase): string {
  */
 export class OpenPass {
   readonly #deps: OpenPassDeps;
-  readonly #authority: OpenAuthority;
   readonly #showWindow: () => void;
   readonly #attempt: StartupStageAttempt;
-  #holds: () => boolean;
+  #authority: OpenAuthority;
 
   constructor(deps: OpenPassDeps, authority: OpenAuthority, showWindow: () => void) {
     this.#deps = deps;
     this.#authority = authority;
     this.#showWindow = showWindow;
-    this.#holds = () => deps.openFlow.isCurrent(authority);
     this.#attempt = deps.stages.begin();
   }
 
@@ -90,11 +88,11 @@ export class OpenPass {
 
   async #open(): Promise<void> {
     await this.#deps.createMainWindow();
-    if (!this.#holds()) return;
+    if (!this.#authority.isCurrent()) return;
     this.#showWindow();
     const isProfileReady = await this.#inspectProfile();
     if (isProfileReady) await this.#syncConsentMirror();
-    if (!this.#holds()) return;
+    if (!this.#authority.isCurrent()) return;
     if (!isProfileReady) return this.#needRecovery();
 
     // Recovery may have put the boot page there, and the Control UI must be usable while the gateway comes up.
@@ -140,19 +138,20 @@ export class OpenPass {
     const { children, connection, gateway, onboarding } = this.#deps;
     const reusable = onboarding.forceOnboardingOnNextStartup
       ? null
-      : await gateway.reuseHealthyGatewayState(this.#holds);
-    if (!this.#holds()) return false;
+      : await gateway.reuseHealthyGatewayState(this.#authority);
+    if (!this.#authority.isCurrent()) return false;
     if (!reusable) await gateway.ensureGatewayStarted();
 
     // From here on the attempt ends with the gateway that it got.
     const { gatewayState } = connection;
     const { url, owned } = gatewayState;
     const child = owned ? children.current : null;
-    const isRequested = this.#holds;
+    const requested = this.#authority;
     const isSameChild = () => child !== null && children.current === child && !hasGatewayProcessExited(child);
-    this.#holds = () =>
-      isRequested() && gatewayState.url === url && gatewayState.owned === owned && (!owned || isSameChild());
-    return this.#holds();
+    const isSameGateway = () =>
+      gatewayState.url === url && gatewayState.owned === owned && (!owned || isSameChild());
+    this.#authority = { ...requested, isCurrent: () => requested.isCurrent() && isSameGateway() };
+    return this.#authority.isCurrent();
   }
 
   #publishReady(): void {
@@ -176,7 +175,7 @@ export class OpenPass {
   async #fail(failure: unknown): Promise<void> {
     const { boot, children, connection, documents, gateway, log, stages, telemetry, windows } = this.#deps;
     // Whoever has taken the gateway over drives it from here, and nothing went wrong.
-    if (!this.#holds() || failure instanceof GatewayStartSupersededError) return;
+    if (!this.#authority.isCurrent() || failure instanceof GatewayStartSupersededError) return;
     const error = messageOf(failure);
     if (connection.gatewayState.status !== "ready") {
       connection.transitionGatewayConnection({ status: "error", error });
@@ -191,7 +190,7 @@ export class OpenPass {
     if (failure instanceof DesktopRoutingConfigurationError || !documents.isControlUiShown()) {
       await documents.restoreMainWindowToBootPage();
     }
-    if (!this.#holds()) return;
+    if (!this.#authority.isCurrent()) return;
     if (windows.currentMainWindow()) boot.sendBootError(failure);
     telemetry.finishAppStartFailure(failure);
     stages.finish(this.#attempt, "fail", { error });

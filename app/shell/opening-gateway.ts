@@ -13,8 +13,8 @@ export function openingGatewayOf(gateway: GatewaySupervision): OpeningGateway {
       return start.gatewayStartPromise;
     },
     ensureGatewayStarted: () => start.ensureGatewayStarted(),
-    reuseHealthyGatewayState: (isCurrent) => readiness.reuseHealthyGatewayState(isCurrent),
-    resumeOwnedGatewayStartup: (isCurrent) => readiness.resumeOwnedGatewayStartup(isCurrent),
+    reuseHealthyGatewayState: (authority) => readiness.reuseHealthyGatewayState(authority),
+    resumeOwnedGatewayStartup: (authority) => readiness.resumeOwnedGatewayStartup(authority),
     observeLateOwnedGatewayReadiness: () => lateReadiness.observeLateOwnedGatewayReadiness(),
     dropLateReadiness: () => lateReadiness.dropLateReadiness(),
     cancelGatewayUnexpectedExitRestart: (reason) => restart.cancelGatewayUnexpectedExitRestart(reason),
