@@ -1,7 +1,6 @@
 import { existsSync, readFileSync, statSync } from "node:fs";
-import { request as httpRequest } from "node:http";
-import type { Duplex } from "node:stream";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { WebSocket } from "ws";
 import { finished, freePort, installTestRuntime, TestProfile } from "../testing.ts";
 
 let runtime: Awaited<ReturnType<typeof installTestRuntime>>;
@@ -152,32 +151,18 @@ test("the clean-up ends the tasks that the drain left behind, and closes the lau
   expect((await profile.cleanUp(0)).output).toBe("");
 });
 
-/** The smallest client: one masked text frame out, the first frame in; a refused handshake answers its status. */
-async function firstReply(origin: string, hello: object): Promise<unknown> {
-  const upgrade = { connection: "Upgrade", upgrade: "websocket", "sec-websocket-version": "13" };
-  const request = httpRequest({
-    port,
-    host: "127.0.0.1",
-    path: "/ws",
-    headers: { ...upgrade, "sec-websocket-key": "dGhlIHNhbXBsZSBub25jZQ==", origin },
-  });
-  request.end();
-  const socket = await new Promise<Duplex | number | undefined>((resolve, reject) => {
-    request.once("upgrade", (answer, duplex) => {
-      expect(answer.headers["sec-websocket-accept"]).toBe("s3pPLMBiTxaQ9kYGzzhZRbK+xOo=");
-      resolve(duplex);
+/** The first message that the live channel answers, or the code or the words with which it ends. */
+function firstReply(origin: string, hello: object): Promise<unknown> {
+  const client = new WebSocket(`ws://127.0.0.1:${port}/ws`, { origin });
+  return new Promise((resolve) => {
+    client.on("open", () => client.send(JSON.stringify(hello)));
+    client.on("message", (data) => {
+      resolve(JSON.parse(String(data)));
+      client.close();
     });
-    request.once("response", (answer) => resolve(answer.statusCode));
-    request.once("error", reject);
+    client.on("error", ({ message }) => resolve(message));
+    client.on("close", resolve);
   });
-  if (typeof socket !== "object") return socket;
-  const text = Buffer.from(JSON.stringify(hello));
-  const mask = Buffer.from([1, 2, 3, 4]);
-  const masked = text.map((byte, index) => byte ^ (mask[index % 4] ?? 0));
-  socket.write(Buffer.concat([Buffer.from([0x81, 0x80 | text.length]), mask, masked]));
-  const frame: Buffer = await new Promise((resolve) => socket.once("data", resolve));
-  socket.destroy();
-  return frame[0] === 0x88 ? frame.readUInt16BE(2) : JSON.parse(frame.subarray(2).toString("utf8"));
 }
 
 test("the live channel asks for the owner's token, and for the renderer's origin", async () => {
@@ -186,7 +171,7 @@ test("the live channel asks for the owner's token, and for the renderer's origin
   const renderer = "pellowmarsh-app://desktop";
   expect(await firstReply(renderer, { type: "hello", token })).toMatchObject({ type: "welcome" });
   expect(await firstReply(renderer, { type: "hello", token: "0".repeat(64) })).toBe(4401);
-  expect(await firstReply("http://evil.example", { type: "hello", token })).toBe(403);
+  expect(await firstReply("http://evil.example", { type: "hello", token })).toMatch("403");
 });
 
 test("a gateway that refuses to stop keeps its profile and its record", async () => {
