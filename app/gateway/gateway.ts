@@ -1,0 +1,80 @@
+import type { Handlers } from "../bridge/register.ts";
+import type { Ground } from "../core/ground.ts";
+import type { Platform } from "../platform/platform.ts";
+import type { Profile } from "../profile/profile.ts";
+import { getCliInvocation } from "./cli-invocation.ts";
+import {
+  type GatewayNeighbours,
+  GatewaySupervision,
+  type GatewaySupervisionDeps,
+} from "./gateway-supervision.ts";
+
+/** The rooms that the gateway's start goes through. */
+export interface GatewayRooms
+  extends Pick<
+    GatewaySupervisionDeps,
+    "boot" | "desktopRendererDistPath" | "gatewayPorts" | "telemetry" | "spawnProcess"
+  > {
+  readonly accounts: {
+    desktopAccount(): { readonly proxy: { start: GatewayNeighbours["startModelProxy"] } };
+  };
+  readonly browserServer: { start: GatewayNeighbours["startBrowserServer"] };
+  readonly onboarding: GatewayNeighbours["onboarding"] & {
+    readonly flows: Pick<GatewayNeighbours, "waitForAbandonedSave">;
+    runOnboarding: GatewayNeighbours["runOnboarding"];
+  };
+  readonly previewLeases: { clear(): void };
+}
+
+/** What stays with the caller, because it is made later or belongs to the windows. */
+type GatewayShell = Omit<
+  GatewayNeighbours,
+  | "clearPreviewLeases"
+  | "loadDesktopCredential"
+  | "onboarding"
+  | "runOnboarding"
+  | "secrets"
+  | "startBrowserServer"
+  | "startModelProxy"
+  | "waitForAbandonedSave"
+>;
+
+/** The gateway's room: the supervision, and what the pages ask of it. */
+export function createGateway(
+  ground: Ground,
+  { fileManager }: Platform,
+  profile: Profile,
+  rooms: GatewayRooms,
+  shell: GatewayShell,
+) {
+  const { application, profiles } = ground;
+  const { accounts, browserServer, onboarding, previewLeases } = rooms;
+  const gateway = new GatewaySupervision({
+    ...ground,
+    ...profile,
+    ...rooms,
+    ...shell,
+    platform: application.platform,
+    applicationVersion: application.version,
+    fileManager,
+    clearPreviewLeases: () => previewLeases.clear(),
+    loadDesktopCredential: () => profile.credentials.loadDesktopCredential(),
+    runOnboarding: () => onboarding.runOnboarding(),
+    waitForAbandonedSave: () => onboarding.flows.waitForAbandonedSave(),
+    startBrowserServer: () => browserServer.start(),
+    startModelProxy: () => accounts.desktopAccount().proxy.start(),
+  });
+  const { connection } = gateway;
+  const handlers = {
+    getGatewayStatus: () => connection.getGatewayStatus(),
+    getGatewayConnection: () => connection.getGatewayConnection(),
+    revealGatewayLog: () => connection.revealGatewayLog(),
+    getCliInvocation: () =>
+      getCliInvocation({
+        platform: application.platform,
+        profiles,
+        resolveGatewayRuntime: () => profile.runtimes.resolveGatewayRuntime(),
+      }),
+  } satisfies Partial<Handlers>;
+  return { gateway, handlers };
+}

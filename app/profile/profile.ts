@@ -1,0 +1,62 @@
+import type { Ground } from "../core/ground.ts";
+import type { Encryption } from "../platform/encryption.ts";
+import { CredentialStore } from "./credential-store.ts";
+import type { GatewayRuntimes } from "./gateway-runtime.ts";
+import { NetworkObservability } from "./network-observability.ts";
+import type { RecoveryState } from "./recovery-protocol.ts";
+import { RecoveryRunner } from "./recovery-runner.ts";
+import { SecretStorage } from "./secret-storage.ts";
+import type { SettingsGateway } from "./settings-gateway.ts";
+import type { DesktopSettingsPayload } from "./settings-payload.ts";
+import { SettingsSave, type SettingsSaveDeps } from "./settings-save.ts";
+import { SettingsTransaction, type SettingsTransactionDeps } from "./settings-transaction.ts";
+import { StartupConnection, type StartupConnectionDeps } from "./startup-connection.ts";
+
+export type Profile = ReturnType<typeof createProfile>;
+
+/** What reads the profile, and the one way to the engine that changes it. */
+export function createProfile(
+  ground: Ground,
+  encryption: Encryption,
+  rooms: { readonly runtimes: GatewayRuntimes; readonly recovery: RecoveryState },
+) {
+  const secrets = new SecretStorage({ ...ground, encryption });
+  const networkObservability = new NetworkObservability(ground);
+  return {
+    ...rooms,
+    secrets,
+    runner: new RecoveryRunner({ ...ground, ...rooms }),
+    credentials: new CredentialStore({ ...ground, secrets, networkObservability }),
+  };
+}
+
+export interface SettingsRooms {
+  readonly gateway: SettingsGateway;
+  readonly onboarding: StartupConnectionDeps["onboarding"];
+  readonly telemetry: SettingsSaveDeps["telemetry"] & Pick<StartupConnectionDeps, "syncDesktopConsentMirror">;
+  readonly documents: Pick<SettingsTransactionDeps, "restoreMainWindowToBootPage">;
+}
+
+/** What changes the profile, in a pause of the gateway, and what prepares it for a start. */
+export function createSettings(ground: Ground, profile: Profile, rooms: SettingsRooms) {
+  const { documents, telemetry } = rooms;
+  const room = { ...ground, ...profile, ...rooms };
+  const transaction = new SettingsTransaction({
+    ...room,
+    restoreMainWindowToBootPage: () => documents.restoreMainWindowToBootPage(),
+  });
+  const settings = new SettingsSave({ ...room, transaction });
+  const startupConnection = new StartupConnection({
+    ...room,
+    transaction,
+    loadPendingMigrationProviderSetup: async () => null,
+    syncDesktopConsentMirror: () => telemetry.syncDesktopConsentMirror(),
+  });
+  // Rooms above know the bridge; its types are checked where all handlers meet.
+  const handlers = {
+    getDesktopSettings: () => settings.loadDesktopSettings(),
+    saveDesktopSettings: (_call: unknown, payload: DesktopSettingsPayload) =>
+      settings.saveDesktopSettings(payload),
+  };
+  return { settings, transaction, startupConnection, handlers };
+}
