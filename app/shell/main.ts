@@ -69,7 +69,7 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
       sendGatewayConnection: (snapshot) =>
         documents.isControlUiShown() && windows.send("onGatewayConnectionChanged", snapshot),
       loadDesktopRendererIntoCurrentWindow: () => documents.loadDesktopRendererIntoCurrentWindow(),
-      // Made further down: these three go in a circle.
+      // Made further down: these go in a circle.
       requestGateway: (path) => protocol.requestGateway(path),
       prepareDesktopStartupConnection: () => settings.startupConnection.prepareDesktopStartupConnection(),
       gatewayRestarted: () => opening.openFlow.gatewayRestarted(),
