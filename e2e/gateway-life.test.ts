@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { createServer } from "node:http";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { textsFor } from "../app/src/page/boot-texts.ts";
 import { freePort } from "../companions/gateway/testing.ts";
 import { connectedUi, pressButton } from "./control-ui.ts";
 import { type DevToolsPage, eventually } from "./devtools-page.ts";
@@ -97,9 +98,18 @@ it("says who holds the profile, and goes on when it is free", async () => {
   await page.until(`${problem}?.includes("Another Pellowmarsh runtime is still using this profile")`);
   expect(isAlive(Number(other.pid))).toBe(true);
 
+  // A user who is impatient with the third start sees the boot page, which says the same.
+  desk.companions.setFaults([{ id: "slow", at: "gateway lock", do: "delay", ms: 2_000, times: 1 }]);
+  await pressButton(page, "Restart the gateway");
+  await desk.companions.until(({ event }) => event === "fault", 30_000);
+  await page.run("void pellowmarshDesktop.resumeStartup()");
+  const bootPage = await application.page(/\/boot\.html$/);
+  const { "inUse.title": title, "action.resume": resume } = textsFor("en");
+  await bootPage.until(`document.querySelector("h1").textContent === ${JSON.stringify(title)}`);
+
   other.kill();
   await once(other, "exit");
-  await pressButton(page, "Resume");
+  await pressButton(bootPage, resume);
   await connectedUi(application);
   expect(await application.end("SIGTERM")).toBe(0);
 });

@@ -10,15 +10,24 @@ export interface DesktopBootStatus {
   readonly at: string;
 }
 
+/** The failures of a start that pages tell apart, and have words of their own for. */
+export type StartupFailureCode =
+  | "keychain_unavailable"
+  | "profile_in_use"
+  | "gateway_not_ready"
+  | "gateway_port_lost"
+  | "runtime_missing"
+  | "application_moved";
+
 export interface DesktopBootError {
   readonly message: string;
   readonly at: string;
-  readonly code?: string;
+  readonly code?: StartupFailureCode;
 }
 
 /** The answer of the boot page's Resume and Retry. */
 export interface BootActionResult {
   readonly ok: boolean;
   readonly error?: string;
-  readonly code?: string;
+  readonly code?: StartupFailureCode;
 }

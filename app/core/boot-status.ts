@@ -1,15 +1,20 @@
-import type { DesktopBootError, DesktopBootPhase, DesktopBootStatus } from "./boot-state.ts";
+import type {
+  DesktopBootError,
+  DesktopBootPhase,
+  DesktopBootStatus,
+  StartupFailureCode,
+} from "./boot-state.ts";
 import type { Clock } from "./clock.ts";
 import type { DesktopLog } from "./desktop-log.ts";
 import { messageOf } from "./message-of.ts";
 import type { MessageKey } from "./messages/en.ts";
 
-/** A failure of the start whose code the boot page must be able to tell apart. */
+/** A failure of the start that others tell apart by its code. Its words are for people, and may change. */
 export class DesktopStartupError extends Error {
-  override readonly name = "DesktopStartupError";
-  readonly code: string;
+  override readonly name: string = "DesktopStartupError";
+  readonly code: StartupFailureCode;
 
-  constructor(code: string, message: string) {
+  constructor(code: StartupFailureCode, message: string) {
     super(message);
     this.code = code;
   }

@@ -5,6 +5,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { FakeClock } from "../../hosts/memory/fake-clock.ts";
+import type { StartupFailureCode } from "../core/boot-state.ts";
+import { DesktopStartupError } from "../core/boot-status.ts";
 import { ExitState } from "../core/exit-state.ts";
 import { SilentTelemetry } from "../telemetry/silent-telemetry.ts";
 import { GatewayChildHandlers } from "./gateway-child-handlers.ts";
@@ -45,14 +47,14 @@ describe("the end of a gateway child", () => {
   });
   afterEach(() => rmSync(directory, { recursive: true, force: true }));
 
-  function run(script: string, command = "sh"): [ChildProcess, GatewayChildHandlers] {
+  function run(script: string, command = "sh"): ChildProcess {
     const child = spawn(command, ["-c", script]);
     children.current = child;
     const connection = {
       gatewayState,
       transitionGatewayConnection: (change: object) => void Object.assign(gatewayState, change),
     };
-    const handlers = new GatewayChildHandlers(
+    new GatewayChildHandlers(
       {
         applicationVersion: "1.2.3",
         clock,
@@ -71,19 +73,21 @@ describe("the end of a gateway child", () => {
       child,
       { log: new GatewayLogFile(join(directory, "gateway.log")), port: 18_791, spawnedAt: clock.wall() },
     );
-    return [child, handlers];
+    return child;
   }
 
-  it.each([
-    ["echo PELLOWMARSH_PROFILE_IN_USE; exit 1", /code=1 signal=null\n\nAnother Pellowmarsh runtime/],
+  it.each<[string, RegExp, StartupFailureCode?]>([
+    ["echo PELLOWMARSH_PROFILE_IN_USE; exit 1", /code=1 signal=null\n\nAnother Pellow/, "profile_in_use"],
     ["echo ValidationError: llm_profiles extra_forbidden; exit 1", /newer Pellowmarsh version.*\(1\.2\.3\)/],
     ["exit 0", /^gateway exited code=0 signal=null$/],
     ["kill -9 $$", /^gateway exited code=null signal=SIGKILL$/],
-  ])("is explained to the user before readiness: %s", async (script, message) => {
-    const [child, handlers] = run(script);
+  ])("is explained to the user before readiness: %s", async (script, message, code) => {
+    const child = run(script);
     await once(child, "close");
-    expect(handlers.exitMessage).toMatch(message);
-    expect(terminalError).toHaveBeenCalledExactlyOnceWith(handlers.exitMessage);
+    const failure = children.failures.get(child);
+    expect(failure?.message).toMatch(message);
+    expect(failure).toEqual(expect.objectContaining(code ? { code } : {}));
+    expect(terminalError).toHaveBeenCalledExactlyOnceWith(failure);
     expect(children.current).toBeNull();
     await vi.waitFor(() => {
       expect(readFileSync(join(directory, "gateway.log"), "utf8")).toMatch(
@@ -93,16 +97,19 @@ describe("the end of a gateway child", () => {
   });
 
   it("is quiet when only the port was lost, unless the user chose that port", async () => {
-    const [first] = run(PORT_LOST);
+    const first = run(PORT_LOST);
     await once(first, "close");
     expect(gatewayState.status).toBe("stopped");
     expect(terminalError).not.toHaveBeenCalled();
 
     hasExplicitPort = true;
-    const [second] = run(PORT_LOST);
+    const second = run(PORT_LOST);
     await once(second, "close");
     expect(terminalError).toHaveBeenCalledExactlyOnceWith(
-      expect.stringContaining("Gateway port is already in use."),
+      new DesktopStartupError(
+        "gateway_port_lost",
+        "gateway exited code=1 signal=null\nGateway port is already in use.",
+      ),
     );
   });
 
@@ -111,35 +118,35 @@ describe("the end of a gateway child", () => {
     ["kill -9 $$", 1],
   ])("is answered with a restart when the gateway was ready: %s", async (script, crashes) => {
     isReady = true;
-    const [child] = run(script);
+    const child = run(script);
     await once(child, "close");
     const { scheduleGatewayUnexpectedExitRestart: schedule } = restart;
-    expect(schedule).toHaveBeenCalledExactlyOnceWith(expect.any(String), true, READY);
+    expect(schedule).toHaveBeenCalledExactlyOnceWith(expect.any(Error), true, READY);
     expect(recordCrash).toHaveBeenCalledTimes(crashes);
     expect(terminalError).not.toHaveBeenCalled();
   });
 
   it("changes nothing when it was asked for, but starts the clean-up", async () => {
     isReady = true;
-    const [child, handlers] = run("exit 3");
+    const child = run("exit 3");
     children.stopping.add(child);
     children.current = null;
     await once(child, "close");
     expect(retire).toHaveBeenCalledExactlyOnceWith(child);
-    expect(handlers.exitMessage).toBeNull();
+    expect(children.failures.has(child)).toBe(false);
     expect(restart.scheduleGatewayUnexpectedExitRestart).not.toHaveBeenCalled();
     expect(gatewayState.status).toBe("starting");
   });
 
   it("is reported once when the program could not be started at all", async () => {
-    const [child, handlers] = run("", join(directory, "missing"));
+    const child = run("", join(directory, "missing"));
     await new Promise((resolve) => child.once("close", resolve));
-    expect(handlers.exitMessage).toMatch(/^gateway failed to start: .*ENOENT/);
+    expect(children.failures.get(child)?.message).toMatch(/^gateway failed to start: .*ENOENT/);
     expect(terminalError).toHaveBeenCalledOnce();
   });
 
   it("is noticed although a process that it left behind holds its output open", async () => {
-    const [child] = run("sleep 30 & echo $!; kill -9 $$");
+    const child = run("sleep 30 & echo $!; kill -9 $$");
     const exited = once(child, "exit");
     const pid = await new Promise<number>((resolve) => {
       child.stdout?.once("data", (chunk) => resolve(Number(chunk)));

@@ -6,11 +6,7 @@ import type { ExitState } from "../core/exit-state.ts";
 import type { GatewayChildren } from "./gateway-children.ts";
 import type { GatewayConnection } from "./gateway-connection.ts";
 import type { GatewayLogFile } from "./gateway-log-file.ts";
-import {
-  appendGatewayOutputTail,
-  classifyGatewayExitMessage,
-  gatewayExitLooksLikePortInUse,
-} from "./gateway-output.ts";
+import { appendGatewayOutputTail, classifyGatewayExit, isGatewayPortLost } from "./gateway-output.ts";
 import type { GatewayRestart } from "./gateway-restart.ts";
 import type { GatewayTelemetry } from "./gateway-telemetry.ts";
 import type { GatewayProcessCleanup } from "./process-tree-cleanup.ts";
@@ -34,7 +30,7 @@ export interface GatewayChildHandlersDeps {
   >;
   readonly telemetry: GatewayTelemetry;
   hasExplicitGatewayPort(): boolean;
-  publishTerminalGatewayExitError(message: string): void;
+  publishTerminalGatewayExitError(failure: Error): void;
 }
 
 export interface FirstOutput {
@@ -56,8 +52,6 @@ export class GatewayChildHandlers {
   #isSpawnConfirmed = false;
   #cancelPatience = () => {};
   firstOutput: FirstOutput | null = null;
-  /** Why the child is gone; the start that waits for it ends with this. */
-  exitMessage: string | null = null;
 
   /** Attaches every handler at once: nothing may happen to a child between its spawn and its first listener. */
   constructor(
@@ -130,7 +124,6 @@ export class GatewayChildHandlers {
     this.#cancelPatience();
     const message = `gateway exited code=${code} signal=${signal}`;
     const isAbnormal = signal !== null || (code !== null && code !== 0);
-    const isPortConflict = gatewayExitLooksLikePortInUse(this.#outputTail);
     const isCurrent = this.#isCurrent;
     const isStopping = children.stopping.has(this.#child);
     const readyAuthority = restart.takeReadyAuthority(this.#child);
@@ -159,14 +152,10 @@ export class GatewayChildHandlers {
     children.current = null;
     if (exit.isQuitting) return connection.transitionGatewayConnection({ status: "stopped" });
 
-    const failure = classifyGatewayExitMessage(
-      isPortConflict ? `${message}\nGateway port is already in use.` : message,
-      this.#outputTail,
-      this.#deps.applicationVersion,
-    );
-    this.exitMessage = failure;
+    const failure = classifyGatewayExit(message, this.#outputTail, this.#deps.applicationVersion);
+    children.failures.set(this.#child, failure);
     telemetry.advanceGatewayStartTelemetry("spawn", "spawn_failed");
-    if (isPortConflict && readyAuthority === null && !this.#deps.hasExplicitGatewayPort()) {
+    if (isGatewayPortLost(failure) && readyAuthority === null && !this.#deps.hasExplicitGatewayPort()) {
       // The start goes on with the next port.
       return connection.transitionGatewayConnection({ status: "stopped", error: null });
     }
@@ -191,16 +180,16 @@ export class GatewayChildHandlers {
       if (isCurrent) log("gateway_child_process_error", { pid: this.#child.pid, error: error.message });
       return;
     }
-    const message = `gateway failed to start: ${error.message}`;
+    const failure = new Error(`gateway failed to start: ${error.message}`);
     cleanup.gatewayProcessCleanupContexts.delete(this.#child);
     this.#log.close();
     if (!isCurrent) return;
     children.current = null;
-    this.exitMessage = message;
+    children.failures.set(this.#child, failure);
     if (exit.isQuitting) return connection.transitionGatewayConnection({ status: "stopped" });
     telemetry.advanceGatewayStartTelemetry("spawn", "spawn_failed");
     const wasReady = restart.takeReadyAuthority(this.#child) !== null;
-    if (restart.scheduleGatewayUnexpectedExitRestart(message, wasReady)) return;
-    this.#deps.publishTerminalGatewayExitError(message);
+    if (restart.scheduleGatewayUnexpectedExitRestart(failure, wasReady)) return;
+    this.#deps.publishTerminalGatewayExitError(failure);
   }
 }

@@ -26,6 +26,8 @@ export class GatewayChildren {
   /** The child being stopped for an update. */
   updateShutdown: ChildProcess | null = null;
   readonly ownershipContexts = new WeakMap<ChildProcess, GatewayProcessOwnershipContext>();
+  /** Why a child is gone that was current until its end: the start that waits for it fails with this. */
+  readonly failures = new WeakMap<ChildProcess, Error>();
   /** Hears what is asked of each child, so that the log can tell a requested end from a crash. */
   readonly diagnostics = new WeakMap<ChildProcess, GatewayProcessLifecycleObserver>();
   /** Children that lead a process group of their own, and are terminated with it. */

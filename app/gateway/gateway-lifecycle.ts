@@ -1,4 +1,5 @@
 import type { ChildProcess } from "node:child_process";
+import { DesktopStartupError } from "../core/boot-status.ts";
 import { type Clock, sleep, systemClock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 
@@ -11,11 +12,11 @@ import type { DesktopLog } from "../core/desktop-log.ts";
 export const DESKTOP_GATEWAY_STARTUP_TIMEOUT_MS = 120_000;
 
 /** The gateway may still become ready: the caller goes on watching it instead of failing for good. */
-export class GatewayReadinessTimeoutError extends Error {
+export class GatewayReadinessTimeoutError extends DesktopStartupError {
   override readonly name = "GatewayReadinessTimeoutError";
 
   constructor(gatewayUrl: string) {
-    super(`Gateway did not become ready at ${gatewayUrl}`);
+    super("gateway_not_ready", `Gateway did not become ready at ${gatewayUrl}`);
   }
 }
 

@@ -17,7 +17,7 @@ import {
   GatewayReadinessTimeoutError,
   waitForGatewayReadiness,
 } from "./gateway-lifecycle.ts";
-import { desktopGatewayStillRunningMessage } from "./gateway-output.ts";
+import { gatewayStillRunningError } from "./gateway-output.ts";
 import type { GatewayProbes } from "./gateway-probes.ts";
 import type { GatewayState } from "./gateway-state.ts";
 import type { GatewayStop } from "./gateway-stop.ts";
@@ -148,7 +148,7 @@ export class GatewayReadinessGate {
     if (await stop.waitForGatewayProcessExit(child, DISCARD_EXIT_TIMEOUT_MS)) return true;
     // It stays in sight, so that a later retry can join exactly this child.
     children.current ??= child;
-    throw new Error(desktopGatewayStillRunningMessage());
+    throw gatewayStillRunningError();
   }
 
   /** Takes a published external gateway over again. A child of this process has to pass the resume instead. */
@@ -189,17 +189,19 @@ export class GatewayReadinessGate {
       gatewayState.owned && gatewayState.url !== "" && connection.gatewayProfileKey === profiles.activeKey;
     if (!child || !isResumable || hasGatewayProcessExited(child)) return null;
     telemetry.beginGatewayStartTelemetry("spawned", "health");
+    const exited = () => new Error(gatewayState.error || "gateway exited before becoming healthy");
     const ended = () => {
       if (!authority.isCurrent()) return new GatewayStartSupersededError();
-      // Also one that was asked to shut down and has refused: it is still current, and still serves.
-      if (children.current === child && !hasGatewayProcessExited(child)) return null;
+      // A child stays current until its end is judged, also when it was asked to shut down and has refused.
+      if (children.current === child) return null;
       const isStopped = children.current !== child && children.diagnostics.get(child)?.stopReason;
       if (isStopped) return new GatewayStartSupersededError();
-      return new Error(gatewayState.error || "gateway exited before becoming healthy");
+      return children.failures.get(child) ?? exited();
     };
     const assertSameChild = (message: string) => {
       const failure = ended();
       if (failure) throw failure;
+      if (hasGatewayProcessExited(child)) throw exited();
       if (connection.gatewayProfileKey !== profiles.activeKey) throw new Error(message);
     };
 

@@ -23,7 +23,7 @@ export interface GatewayRestartDeps {
   readonly boot: Pick<BootStatus, "sendBootStatus">;
   readonly connection: GatewayConnection;
   ensureGatewayStarted(): Promise<GatewayState>;
-  publishTerminalGatewayExitError(message: string): void;
+  publishTerminalGatewayExitError(failure: unknown): void;
   /** A restart has brought the gateway back, and nobody has asked to open the application meanwhile. */
   gatewayRestarted(): void;
   /** A restart will not happen, because somebody keeps the gateway away: it has to come back afterwards. */
@@ -113,7 +113,7 @@ export class GatewayRestart {
    * Otherwise the caller publishes it. A failure that is reported twice schedules one restart.
    */
   scheduleGatewayUnexpectedExitRestart(
-    message: string,
+    failure: unknown,
     startNewSeries: boolean,
     readyAuthority?: GatewayReadyAuthority | null,
   ): boolean {
@@ -136,16 +136,19 @@ export class GatewayRestart {
     if (series.cancelTimer) return true;
     const delayMs = GATEWAY_UNEXPECTED_EXIT_RESTART_DELAYS_MS[series.attempt];
     if (delayMs === undefined) {
-      log("gateway_unexpected_exit_restart_exhausted", { attempts: series.attempt, error: message });
+      log("gateway_unexpected_exit_restart_exhausted", {
+        attempts: series.attempt,
+        error: messageOf(failure),
+      });
       this.invalidateGatewayUnexpectedExitRestart();
-      this.#deps.publishTerminalGatewayExitError(message);
+      this.#deps.publishTerminalGatewayExitError(failure);
       return true;
     }
     series.attempt += 1;
     boot.sendBootStatus("gateway-start");
     connection.transitionGatewayConnection({ status: "starting", error: null });
     const { attempt } = series;
-    log("gateway_unexpected_exit_restart_scheduled", { attempt, delayMs, error: message });
+    log("gateway_unexpected_exit_restart_scheduled", { attempt, delayMs, error: messageOf(failure) });
     series.cancelTimer = clock.after(delayMs, () => void this.#restart(series));
     return true;
   }
@@ -168,7 +171,7 @@ export class GatewayRestart {
     } catch (error) {
       // Whoever ended the series drives the gateway from here.
       if (this.#series !== series) return;
-      this.scheduleGatewayUnexpectedExitRestart(messageOf(error), false);
+      this.scheduleGatewayUnexpectedExitRestart(error, false);
     }
   }
 }

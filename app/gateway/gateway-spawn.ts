@@ -1,6 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 import { readFile } from "node:fs/promises";
-import type { BootStatus } from "../core/boot-status.ts";
+import { type BootStatus, DesktopStartupError } from "../core/boot-status.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { ExitState } from "../core/exit-state.ts";
 import { messageOf } from "../core/message-of.ts";
@@ -17,7 +17,7 @@ import type { GatewayConnection } from "./gateway-connection.ts";
 import type { GatewayConnectionKeys } from "./gateway-environment.ts";
 import { type GatewayLaunchDeps, type LaunchedGateway, launchGateway } from "./gateway-launch.ts";
 import { lifecycleAllowsProcessSpawn } from "./gateway-lifecycle.ts";
-import { desktopGatewayStillRunningMessage } from "./gateway-output.ts";
+import { gatewayStillRunningError } from "./gateway-output.ts";
 import type { GatewayProbes } from "./gateway-probes.ts";
 import type { GatewayReadinessGate } from "./gateway-readiness.ts";
 import type { GatewayState } from "./gateway-state.ts";
@@ -103,7 +103,7 @@ export class GatewaySpawn {
     const stopping = stop.liveLifecycleOwnedGatewayProcesses().filter((child) => child !== children.current);
     if (stopping.length > 0) {
       log("gateway_spawn_blocked_by_stopping_processes", { pids: stopping.map(({ pid }) => pid) });
-      throw new Error(desktopGatewayStillRunningMessage());
+      throw gatewayStillRunningError();
     }
     const resumed = onboarding.forceOnboardingOnNextStartup
       ? null
@@ -137,8 +137,7 @@ export class GatewaySpawn {
     if (hasGatewayProcessExited(child)) children.current = null;
     else {
       stop.stopGateway();
-      if (!(await stop.waitForGatewayProcessExit(child)))
-        throw new Error(desktopGatewayStillRunningMessage());
+      if (!(await stop.waitForGatewayProcessExit(child))) throw gatewayStillRunningError();
     }
     connection.transitionGatewayConnection({ status: "stopped", error: null, instanceId: null });
   }
@@ -208,7 +207,7 @@ export class GatewaySpawn {
     // No wait from here until the child has all its records: a quit or an update could miss it.
     const liveCount = stop.liveLifecycleOwnedGatewayProcesses().length;
     if (!lifecycleAllowsProcessSpawn(exit.isQuitting, writers.closed, liveCount)) {
-      if (liveCount > 0) throw new Error(desktopGatewayStillRunningMessage());
+      if (liveCount > 0) throw gatewayStillRunningError();
       throw new GatewayStartCancelledError();
     }
     assertCurrent(authority, "Desktop startup was superseded before Gateway spawn.");
@@ -233,17 +232,20 @@ export class GatewaySpawn {
     const operation = "spawn";
     /** A child that was stopped or replaced never hears of its own end, so the start has to look itself. */
     const ended = () => {
-      const isReplaced = children.current !== child && handlers.exitMessage === null;
+      const failure = children.failures.get(child) ?? null;
+      const isReplaced = children.current !== child && !failure;
       if (!authority.isCurrent() || children.stopping.has(child) || isReplaced) {
         return new GatewayStartSupersededError();
       }
-      return handlers.exitMessage === null ? null : new Error(handlers.exitMessage);
+      return failure;
     };
+    const portLost = (reason: string) =>
+      new DesktopStartupError("gateway_port_lost", `PELLOWMARSH_GATEWAY_PORT_IN_USE: ${reason}`);
     /** A port that answers while the child is gone belongs to somebody else; the next port is tried. */
     const assertServing = (reason: string) => {
       const failure = ended();
       if (failure) throw failure;
-      if (hasGatewayProcessExited(child)) throw new Error(`PELLOWMARSH_GATEWAY_PORT_IN_USE: ${reason}`);
+      if (hasGatewayProcessExited(child)) throw portLost(reason);
     };
 
     boot.sendBootStatus("gateway-health");
@@ -257,9 +259,7 @@ export class GatewaySpawn {
       if (failure) throw failure;
       // Whoever listens there gets no request: only the child itself is ended.
       await readiness.discardUnverifiedOwnedGatewayChild(child);
-      throw new Error(
-        "PELLOWMARSH_GATEWAY_PORT_IN_USE: Gateway port is already in use by an unverified listener.",
-      );
+      throw portLost("Gateway port is already in use by an unverified listener.");
     }
     stages.observe("ownership", { operation, pid, verified: true });
     assertServing("desktop gateway changed during ownership verification.");

@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { settle } from "../../hosts/memory/fake-clock.ts";
+import { DesktopStartupError } from "../core/boot-status.ts";
 import { ExitState } from "../core/exit-state.ts";
 import { OpenFlowAuthority } from "../core/open-flow-authority.ts";
 import { SilentTelemetry } from "../telemetry/silent-telemetry.ts";
@@ -101,15 +102,15 @@ describe("GatewayStart", () => {
 
   it("tries the next port only when one was lost, from the first port of the ring", async () => {
     startGateway
-      .mockRejectedValueOnce(new Error("127.0.0.1:18791 is already in use"))
+      .mockRejectedValueOnce(new DesktopStartupError("gateway_port_lost", "taken"))
       .mockRejectedValueOnce(new Error("no such profile"));
     await expect(start.ensureGatewayStarted()).rejects.toThrow("no such profile");
     expect(startGateway).toHaveBeenCalledTimes(2);
     expect(inputs.gatewayPortCursor).toBe(18_791);
 
     inputs.hasExplicitGatewayPort = () => true;
-    startGateway.mockRejectedValueOnce(new Error("127.0.0.1:9000 is already in use"));
-    await expect(start.ensureGatewayStarted()).rejects.toThrow("already in use");
+    startGateway.mockRejectedValueOnce(new DesktopStartupError("gateway_port_lost", "taken"));
+    await expect(start.ensureGatewayStarted()).rejects.toThrow("taken");
     expect(startGateway).toHaveBeenCalledTimes(3);
   });
 

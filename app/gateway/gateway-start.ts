@@ -1,9 +1,8 @@
 import type { BootStatus } from "../core/boot-status.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
-import { messageOf } from "../core/message-of.ts";
 import type { OpenFlowAuthority } from "../core/open-flow-authority.ts";
 import type { GatewayConnection } from "./gateway-connection.ts";
-import { gatewayExitLooksLikePortInUse } from "./gateway-output.ts";
+import { isGatewayPortLost } from "./gateway-output.ts";
 import type { GatewayRestart } from "./gateway-restart.ts";
 import type { GatewayState } from "./gateway-state.ts";
 import type { GatewayTelemetry } from "./gateway-telemetry.ts";
@@ -94,8 +93,7 @@ export class GatewayStart {
           telemetry.finishGatewayStartTelemetry(attempt);
           return state;
         } catch (error) {
-          const message = messageOf(error);
-          const isPortLost = !isFixed && gatewayExitLooksLikePortInUse(message);
+          const isPortLost = !isFixed && isGatewayPortLost(error);
           if (isPortLost) log("gateway_port_retry", { attempt: number });
           if (isPortLost && number < attempts) continue;
           telemetry.finishGatewayStartTelemetry(attempt, error);

@@ -2,6 +2,7 @@ import type { BootStatus } from "../core/boot-status.ts";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { ExitState } from "../core/exit-state.ts";
+import { messageOf } from "../core/message-of.ts";
 import type { OpenFlowAuthority } from "../core/open-flow-authority.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
 import type { StartupStages } from "../core/startup-stages.ts";
@@ -101,9 +102,9 @@ export class GatewaySupervision {
       restart.markGatewayProcessReady(child);
     const cancelGatewayUnexpectedExitRestart = (reason: string, mustComeBack?: boolean) =>
       restart.cancelGatewayUnexpectedExitRestart(reason, mustComeBack);
-    const publishTerminalGatewayExitError = (message: string) => {
-      Object.assign(connection.gatewayState, { status: "error", error: message });
-      deps.boot.sendBootError(message);
+    const publishTerminalGatewayExitError = (failure: unknown) => {
+      Object.assign(connection.gatewayState, { status: "error", error: messageOf(failure) });
+      deps.boot.sendBootError(failure);
       connection.publishGatewayConnection();
     };
 

@@ -1,3 +1,4 @@
+import { DesktopStartupError } from "../core/boot-status.ts";
 import { type Clock, systemClock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { DesktopProfilePaths, DesktopProfiles } from "../core/profile-paths.ts";
@@ -16,7 +17,8 @@ import type { GatewayLaunchInputs } from "./launch-inputs.ts";
 const VERIFIED_ORPHAN_GATEWAY_RELEASE_TIMEOUT_MS = 80_000;
 
 export function verifiedOrphanGatewayError(detail: string): Error {
-  return new Error(
+  return new DesktopStartupError(
+    "profile_in_use",
     `PELLOWMARSH_PROFILE_IN_USE: ${detail} The existing Gateway was left by an earlier Desktop process. ` +
       "Do not delete profile lock files; quit that Gateway and try again.",
   );

@@ -4,6 +4,7 @@
  */
 
 import { dirname, join, posix, resolve, win32 } from "node:path";
+import { DesktopStartupError } from "../core/boot-status.ts";
 import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfilePaths } from "../core/profile-paths.ts";
 import { GATEWAY_CHECKOUT_ENTRY, GATEWAY_CHECKOUT_INTERPRETER } from "../core/wire-constants.ts";
@@ -45,6 +46,10 @@ export interface GatewayRuntimesDeps {
   readonly homeDir: string;
 }
 
+function missing(what: string): DesktopStartupError {
+  return new DesktopStartupError("runtime_missing", `runtime_root_missing: ${what}`);
+}
+
 /** The arguments of another mode of the same runtime. */
 export function runtimeCommandArgs(runtime: GatewayRuntime, words: readonly string[]): string[] {
   return [...runtime.args.slice(0, -2), ...words];
@@ -84,11 +89,11 @@ export class GatewayRuntimes {
     try {
       await this.assertRepoRoot();
     } catch (error) {
-      throw new Error(`runtime_root_missing: ${messageOf(error)}`);
+      throw missing(messageOf(error));
     }
     const entry = join(this.repoRoot, GATEWAY_CHECKOUT_ENTRY);
     if (!(await pathIsFile(entry))) {
-      throw new Error(`runtime_root_missing: Desktop Gateway entry not found at ${entry}`);
+      throw missing(`Desktop Gateway entry not found at ${entry}`);
     }
     return this.validateGatewayRuntime({
       command: "uv",
@@ -99,12 +104,12 @@ export class GatewayRuntimes {
   }
 
   async validateGatewayRuntime(runtime: GatewayRuntime): Promise<GatewayRuntime> {
-    if (!runtime.command.trim()) throw new Error("runtime_root_missing: Gateway command is empty");
+    if (!runtime.command.trim()) throw missing("Gateway command is empty");
     if (!(await pathIsDirectory(runtime.cwd))) {
-      throw new Error(`runtime_root_missing: Gateway cwd does not exist: ${runtime.cwd}`);
+      throw missing(`Gateway cwd does not exist: ${runtime.cwd}`);
     }
     if (runtime.mode === "bundled" && !(await pathIsFile(runtime.command))) {
-      throw new Error(`runtime_root_missing: Gateway binary does not exist: ${runtime.command}`);
+      throw missing(`Gateway binary does not exist: ${runtime.command}`);
     }
     return runtime;
   }

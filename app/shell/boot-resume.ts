@@ -129,7 +129,7 @@ export class BootResume {
       gatewayStatus: connection.gatewayState.status,
       error,
     });
-    boot.sendBootError(error);
+    boot.sendBootError(failure);
     if (failure instanceof GatewayReadinessTimeoutError) gateway.observeLateOwnedGatewayReadiness();
     return { ok: false, error };
   }

@@ -4,7 +4,7 @@ import type { BootStatus } from "../core/boot-status.ts";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { GatewayConnection } from "../gateway/gateway-connection.ts";
-import { desktopGatewayStillRunningMessage } from "../gateway/gateway-output.ts";
+import { gatewayStillRunningError } from "../gateway/gateway-output.ts";
 
 export interface BootRetryDeps {
   readonly clock: Clock;
@@ -38,10 +38,11 @@ export async function retryStartup(deps: BootRetryDeps): Promise<BootActionResul
   const exited = await gateway.stopAndJoinAllLifecycleOwnedGateways();
   log("runtime_restart_child_exited", { exited, operationElapsedMs: operationElapsedMs() });
   if (!exited) {
-    const error = desktopGatewayStillRunningMessage();
+    const failure = gatewayStillRunningError();
+    const error = failure.message;
     const pids = gateway.liveLifecycleOwnedGatewayProcesses().map(({ pid }) => pid);
     log("gateway_restart_wait_timeout", { pids });
-    boot.sendBootError(error);
+    boot.sendBootError(failure);
     connection.transitionGatewayConnection({ status: "error", error });
     return { ok: false, error };
   }

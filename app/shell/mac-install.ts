@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { DesktopStartupError } from "../core/boot-status.ts";
 import type { Application } from "../platform/application.ts";
 import type { FileManager } from "../platform/file-manager.ts";
 
@@ -39,7 +40,7 @@ export function macDesktopInstallBlockerMessage(context: MacDesktopInstallContex
 /** Called before a gateway is spawned: its profile would be tied to a place that disappears. */
 export function assertSupportedMacInstallLocation(application: Facts): void {
   const message = macDesktopInstallBlockerMessage(macDesktopInstallContext(application));
-  if (message !== null) throw new Error(message);
+  if (message !== null) throw new DesktopStartupError("application_moved", message);
 }
 
 /** Opens the program in which the user unlocks the keychain. Answers whether it opened. */

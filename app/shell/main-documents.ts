@@ -1,4 +1,5 @@
 import { pathToFileURL } from "node:url";
+import { DesktopStartupError } from "../core/boot-status.ts";
 import { DESKTOP_RENDERER_URL, isDesktopRendererDocumentUrl } from "../core/renderer-address.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import type { DesktopWindows } from "./desktop-windows.ts";
@@ -44,7 +45,8 @@ export class MainDocuments {
   async loadDesktopRenderer(window: AppWindow): Promise<void> {
     const isReached = await this.load(window, DESKTOP_RENDERER_URL);
     if (isReached && this.#blank.has(window)) {
-      throw new Error("The files of the Control UI are missing. Install Pellowmarsh again.");
+      const message = "The files of the Control UI are missing. Install Pellowmarsh again.";
+      throw new DesktopStartupError("runtime_missing", message);
     }
   }
 

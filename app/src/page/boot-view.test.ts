@@ -30,9 +30,9 @@ describe("what the boot page shows", () => {
     expect(view("control", null, null, true).actions).toEqual(["resume", "retry"]);
   });
 
-  it.each([
+  it.each<[Omit<DesktopBootError, "at">, string, string[]]>([
     [{ message: "Anything." }, "failed.title", ["resume", "retry"]],
-    [{ message: "PELLOWMARSH_PROFILE_IN_USE: An earlier one." }, "inUse.title", ["resume", "retry"]],
+    [{ message: "gateway exited code=1", code: "profile_in_use" }, "inUse.title", ["resume", "retry"]],
     [{ message: "Locked.", code: "keychain_unavailable" }, "keychain.title", ["keychain", "resume", "retry"]],
   ])("%j", (error, title, actions) => {
     expect(view("profile", error)).toEqual({ title, phase: null, actions });

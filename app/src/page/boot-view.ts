@@ -1,5 +1,5 @@
 import type { DesktopBootState } from "../../bridge/operations.ts";
-import type { DesktopBootPhase } from "../../core/boot-state.ts";
+import type { DesktopBootPhase, StartupFailureCode } from "../../core/boot-state.ts";
 import type { RecoveryProtocolResult } from "../../profile/recovery-protocol.ts";
 import type { TextKey } from "./boot-texts.ts";
 
@@ -34,13 +34,16 @@ export interface BootView {
   readonly details: string | null;
 }
 
-/** What a failure means to the user, told by how its message begins or what it holds. */
-const PROBLEMS: readonly (readonly [RegExp, TextKey, TextKey])[] = [
-  [/^PELLOWMARSH_PROFILE_IN_USE/, "inUse.title", "inUse.message"],
-  [/did not become ready/, "slow.title", "slow.message"],
-  [/AppTranslocation/, "moved.title", "moved.message"],
-  [/^runtime_root_missing|files of the Control UI are missing/, "missing.title", "missing.message"],
-];
+/** What a failure means to the user: the title and the message. */
+const PROBLEMS: Readonly<Record<StartupFailureCode | "other", readonly [TextKey, TextKey]>> = {
+  keychain_unavailable: ["keychain.title", "keychain.message"],
+  profile_in_use: ["inUse.title", "inUse.message"],
+  gateway_not_ready: ["slow.title", "slow.message"],
+  gateway_port_lost: ["failed.title", "failed.message"],
+  runtime_missing: ["missing.title", "missing.message"],
+  application_moved: ["moved.title", "moved.message"],
+  other: ["failed.title", "failed.message"],
+};
 
 /** What the engine found, where it can be said in plain words. */
 const FINDINGS: Readonly<Record<string, readonly [TextKey, TextKey]>> = {
@@ -61,11 +64,8 @@ export function bootView(
   if (recovery.blocked && inspection) return recoveryView(inspection, recovery.error);
   const restart = [action("resume"), action("retry")];
   if (error) {
+    const [title, message] = PROBLEMS[error.code ?? "other"];
     const isLocked = error.code === "keychain_unavailable";
-    const [, title, message] = isLocked
-      ? ([null, "keychain.title", "keychain.message"] as const)
-      : (PROBLEMS.find(([pattern]) => pattern.test(error.message)) ??
-        ([null, "failed.title", "failed.message"] as const));
     return {
       title,
       message: [message],
