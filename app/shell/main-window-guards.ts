@@ -17,6 +17,8 @@ export interface MainWindowGuardDeps {
 /** Keeps foreign documents out of the window that holds the whole bridge, and our own origin out of child frames. */
 export function guardMainWindow(window: AppWindow, deps: MainWindowGuardDeps): void {
   const { page } = window;
+  // The application has decided by then, and a page that stayed would keep it half ended.
+  page.onUnloadRequest(() => "leave");
   page.onWindowRequest(({ url }) => {
     openOutside(url, deps.fileManager);
     return "refuse";

@@ -1,6 +1,6 @@
 import { type WebContents, type WebContentsWillFrameNavigateEventParams, webFrameMain } from "electron";
 import { refused } from "../common/asking.ts";
-import { frameOf } from "./frames.ts";
+import { frameOf, topFrameOf } from "./frames.ts";
 import type { ElectronPage } from "./page.ts";
 
 const ABORTED = -3;
@@ -27,12 +27,14 @@ export function raisePageEvents(page: ElectronPage, contents: WebContents): void
       readonly url: string;
       readonly isTopFrame: boolean;
     },
-    processId: number,
-    routingId: number,
+    processId: number | undefined,
+    routingId: number | undefined,
   ) => {
-    const frame = webFrameMain.fromId(processId, routingId);
+    // A load that failed before it began comes without these two, and was one of the whole page.
+    const isNamed = processId !== undefined && routingId !== undefined;
+    const frame = isNamed ? frameOf(webFrameMain.fromId(processId, routingId)) : topFrameOf(contents);
     const code = failure.code || (failure.number === ABORTED ? "ERR_ABORTED" : "ERR_FAILED");
-    page.loadFailed.raise({ ...failure, code, frame: frameOf(frame) });
+    page.loadFailed.raise({ ...failure, code, frame });
   };
   /** In place of a document that did not arrive, the engine loads a page of its own. Nobody is told of its progress. */
   let showsError = false;

@@ -7,12 +7,17 @@ import { ElectronStorage } from "./storage.ts";
 /** What the host makes of the engine's news, on an engine that only says what its documentation promises. */
 
 vi.mock("electron", () => ({
-  webFrameMain: { fromId: () => undefined },
+  webFrameMain: {
+    fromId(...ids: unknown[]) {
+      if (ids.some((id) => typeof id !== "number")) throw new TypeError("conversion failure");
+    },
+  },
 }));
 
 class Contents extends EventEmitter {
   readonly id = 1;
   readonly debugger = new EventEmitter();
+  readonly mainFrame = { frameTreeNodeId: 7 };
   readonly reload = vi.fn();
   isBusy = false;
   isDestroyed = () => false;
@@ -49,6 +54,7 @@ beforeEach(() => {
 test.each([
   ["null", undefined, "null"],
   ["https://stranger.example", "pellowmarsh-app://desktop", "https://stranger.example"],
+  [null, "pellowmarsh-app://desktop", "null"],
   [undefined, undefined, null],
 ])("a private address hears who really asks: %s", async (initiatorOrigin, header, expected) => {
   const seen: (string | null)[] = [];
@@ -79,6 +85,13 @@ test("the engine's page in place of a document that failed is no finished load",
   contents.emit("dom-ready");
   contents.emit("did-finish-load");
   expect(events.slice(1)).toEqual(["document", "finished"]);
+});
+
+test("a load that fails before it begins is told as one of the whole page", () => {
+  const failures: unknown[] = [];
+  page.loadFailed.listen(({ code, frame }) => failures.push([code, frame?.treeId]));
+  contents.emit("did-fail-load", {}, -300, "ERR_INVALID_URL", "x", true);
+  expect(failures).toEqual([["ERR_INVALID_URL", 7]]);
 });
 
 test("a reload that ends without a word fails, and one that is replaced counts as aborted", async () => {

@@ -49,8 +49,9 @@ export class ElectronStorage implements Storage {
     this.session.protocol.handle(scheme, (request) => {
       // Many requests lack the header, and an opaque origin is left out of it. The handler may rely on it to tell a page
       // of ours from a stranger's, so it gets what the engine knows, which no page can change.
-      if ("initiatorOrigin" in request && typeof request.initiatorOrigin === "string") {
-        request.headers.set("origin", request.initiatorOrigin);
+      if ("initiatorOrigin" in request && request.initiatorOrigin !== undefined) {
+        // Whether an opaque origin is the text "null" or no text at all, the published types do not say.
+        request.headers.set("origin", String(request.initiatorOrigin));
       }
       return handler(request);
     });

@@ -15,6 +15,8 @@ export class ElectronWindow extends WindowSignals implements AppWindow {
   readonly native: BrowserWindow;
 
   readonly #views: ElectronView[] = [];
+  /** The window is on its way out of full screen, and is hidden when it has arrived. */
+  #isLeavingToHide = false;
 
   constructor(native: BrowserWindow, page: ElectronPage) {
     super();
@@ -37,6 +39,10 @@ export class ElectronWindow extends WindowSignals implements AppWindow {
     native.on("minimize", () => this.changed.raise("minimized"));
     native.on("restore", () => this.changed.raise("restored"));
     native.on("resize", () => this.changed.raise("resized"));
+    native.on("leave-full-screen", () => {
+      if (this.#isLeavingToHide) native.hide();
+      this.#isLeavingToHide = false;
+    });
     native.on("query-session-end", () => this.systemEndAsked.raise());
     native.on("session-end", () => this.systemEnding.raise());
   }
@@ -46,7 +52,7 @@ export class ElectronWindow extends WindowSignals implements AppWindow {
   }
 
   get isVisible(): boolean {
-    return this.#live?.isVisible() ?? false;
+    return !this.#isLeavingToHide && (this.#live?.isVisible() ?? false);
   }
 
   get isMinimized(): boolean {
@@ -83,11 +89,16 @@ export class ElectronWindow extends WindowSignals implements AppWindow {
   }
 
   show(): void {
+    this.#isLeavingToHide = false;
     this.#live?.show();
   }
 
   hide(): void {
-    this.#live?.hide();
+    const window = this.#live;
+    // macOS: hidden in full screen, a window leaves a black screen behind.
+    this.#isLeavingToHide = process.platform === "darwin" && window?.isFullScreen() === true;
+    if (this.#isLeavingToHide) window?.setFullScreen(false);
+    else window?.hide();
   }
 
   restore(): void {
