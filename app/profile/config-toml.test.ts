@@ -3,23 +3,23 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import {
+  type InspectedProfile,
   isUnconfiguredDesktopConfig,
   renderDesktopConfigAfterPreflight,
   renderUnconfiguredDesktopConfig,
 } from "./config-toml.ts";
-import { type DesktopCredential, normalizeDesktopCredential } from "./desktop-credential.ts";
+import { normalizeDesktopCredential } from "./desktop-credential.ts";
 import { emptyDesktopTelemetryConsent } from "./telemetry-consent.ts";
 import { parseToml } from "./toml-text.ts";
 
-const profile = { home: "/profile" };
-const inspection = { candidates: [] };
+const profile = { home: "/profile", candidates: [] };
 // Read twice, as a stored credential is: then every tier carries its flags.
 const openai = normalizeDesktopCredential(
   normalizeDesktopCredential({ provider: "openai", routerPresetBinding: "follow_primary" }),
 );
 
-function render(existing: string | null, credential: DesktopCredential = openai): string {
-  return renderDesktopConfigAfterPreflight(profile, credential, inspection, existing, "en");
+function render(existing: string | null, credential = openai, found: InspectedProfile = profile): string {
+  return renderDesktopConfigAfterPreflight(existing, { credential, defaultLocale: "en" }, found);
 }
 
 test("the first file of a profile", () => {
@@ -155,9 +155,8 @@ test("the state folder is named when the engine found it in the home, unless the
   const home = mkdtempSync(join(tmpdir(), "pellowmarsh-config-"));
   try {
     const candidate = { kind: "state", exists: true, valid: true, configured: false };
-    const found = { candidates: [{ ...candidate, path: join(home, "x", "..", "state") }] };
-    const renderAt = (existing: string) =>
-      parseToml(renderDesktopConfigAfterPreflight({ home }, openai, found, existing, "en")).state_dir;
+    const found = { home, candidates: [{ ...candidate, path: join(home, "x", "..", "state") }] };
+    const renderAt = (existing: string) => parseToml(render(existing, openai, found)).state_dir;
     expect(renderAt("")).toBe(join(home, "state"));
     expect(renderAt('"state_dir" = "/mine"')).toBe("/mine");
   } finally {
@@ -171,7 +170,8 @@ test("network reporting: an opt-out is written, and a change of the switch alone
   expect(parseToml(render("", credential)).privacy).toEqual({ disable_network_observability: true });
   expect(parseToml(render("")).privacy).toBeUndefined();
   const reset = emptyDesktopTelemetryConsent();
-  const text = renderDesktopConfigAfterPreflight(profile, openai, inspection, existing, "en", reset);
+  const change = { credential: openai, defaultLocale: "en", consentOverride: reset } as const;
+  const text = renderDesktopConfigAfterPreflight(existing, change, profile);
   expect(parseToml(text).privacy).toBeUndefined();
 });
 

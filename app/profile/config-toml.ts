@@ -5,7 +5,6 @@
  */
 import { join } from "node:path";
 import { DESKTOP_LOCALES, type DesktopLocaleId, normalizeGatewayLocale } from "../core/locale.ts";
-import type { DesktopProfilePaths } from "../core/profile-paths.ts";
 import type { DesktopCredential } from "./desktop-credential.ts";
 import type { DesktopPrimaryProviderChange } from "./primary-provider-change.ts";
 import { privacyConfigTomlLines } from "./privacy-toml.ts";
@@ -34,23 +33,34 @@ const DESKTOP_OWNED_CONFIG_SECTIONS = new Set(["llm", ROUTER_TABLE, "llm_ensembl
 /** Keys before the first table that the desktop writes itself. */
 const DESKTOP_OWNED_CONFIG_PREAMBLE_KEYS = new Set(["search_provider", "search_api_key_env"]);
 
+/** What a settings commit makes of the file. What is left out stays as the file has it. */
+export interface DesktopConfigChange {
+  readonly credential: DesktopCredential;
+  /** Recorded when the file names no language. */
+  readonly defaultLocale: DesktopLocaleId;
+  readonly consentOverride?: DesktopTelemetryConsent | null;
+  readonly routerWriteIntent?: RouterWriteIntent;
+  readonly primaryChange?: DesktopPrimaryProviderChange | null;
+}
+
+/** The profile as the engine has just found it. */
+export interface InspectedProfile extends Pick<RecoveryProtocolResult, "candidates"> {
+  readonly home: string;
+}
+
 export function renderDesktopConfigAfterPreflight(
-  profile: Pick<DesktopProfilePaths, "home">,
-  credential: DesktopCredential,
-  inspection: Pick<RecoveryProtocolResult, "candidates">,
   existing: string | null,
-  defaultLocale: DesktopLocaleId,
-  consentOverride: DesktopTelemetryConsent | null = null,
-  routerWriteIntent: RouterWriteIntent = "preserve",
-  primaryChange: DesktopPrimaryProviderChange | null = null,
+  change: DesktopConfigChange,
+  profile: InspectedProfile,
 ): string {
+  const { credential, consentOverride = null, routerWriteIntent = "preserve", primaryChange } = change;
   // In a damaged file nobody can tell where a table ends, so one of the user's own could be lost.
   if (existing !== null) parseSavedConfig(existing, "saving settings");
   const foreignPreamble = existing === null ? [] : foreignPreambleStatements(existing);
   const foreignTables = existing === null ? [] : foreignConfigSectionLines(existing);
   const keepsStateDir = foreignPreamble.some(([first]) => first?.key === "state_dir");
   const lines = [
-    ...(keepsStateDir ? [] : stateDirectoryLines(profile.home, inspection)),
+    ...(keepsStateDir ? [] : stateDirectoryLines(profile)),
     `search_provider = ${tomlString(credential.searchProvider)}`,
     ...(credential.searchApiKeyEnv ? [`search_api_key_env = ${tomlString(credential.searchApiKeyEnv)}`] : []),
     ...foreignPreamble.flat().map(({ text }) => text),
@@ -64,7 +74,9 @@ export function renderDesktopConfigAfterPreflight(
     ...privacyConfigTomlLines(credential, existing, consentOverride),
     "",
     ...(existing === null ? FRESH_SANDBOX_LINES : []),
-    ...controlUiLines((existing !== null && persistedControlUiDefaultLocale(existing)) || defaultLocale),
+    ...controlUiLines(
+      (existing !== null && persistedControlUiDefaultLocale(existing)) || change.defaultLocale,
+    ),
     "",
     ...(foreignTables.length > 0 ? [...foreignTables, ""] : []),
   ];
@@ -114,9 +126,9 @@ function controlUiLines(locale: DesktopLocaleId): string[] {
 }
 
 /** Names the home's own state folder when that is where the engine found the profile's state. */
-function stateDirectoryLines(home: string, inspection: Pick<RecoveryProtocolResult, "candidates">): string[] {
+function stateDirectoryLines({ home, candidates }: InspectedProfile): string[] {
   const stateDir = join(home, "state");
-  const candidate = inspection.candidates.find(({ kind }) => kind === "state");
+  const candidate = candidates.find(({ kind }) => kind === "state");
   return candidate && resolvedPathsEqual(candidate.path, stateDir)
     ? [`state_dir = ${tomlString(stateDir)}`]
     : [];

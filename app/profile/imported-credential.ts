@@ -27,6 +27,15 @@ export interface ImportedCredentialSaveDeps {
   readonly telemetry: SettingsTelemetry;
 }
 
+export interface ImportedCredentialOptions {
+  /** The key that the user has typed, in place of the imported one. */
+  readonly apiKeyOverride?: string;
+  /** The caller holds a writer slot already. */
+  readonly writerReserved?: boolean;
+  /** A settings request whose choices of consent apply. */
+  readonly consentPayload?: object | null;
+}
+
 export class ImportedCredentialSave {
   readonly #deps: ImportedCredentialSaveDeps;
 
@@ -38,9 +47,7 @@ export class ImportedCredentialSave {
   async saveImportedDesktopCredential(
     prefill: MigrationProviderPrefill,
     importTransactionId: string,
-    apiKeyOverride = "",
-    writerReserved = false,
-    consentPayload: object | null = null,
+    { apiKeyOverride = "", writerReserved = false, consentPayload = null }: ImportedCredentialOptions = {},
   ): Promise<DesktopCredential> {
     const { credentials, gateway, profiles, secrets, telemetry, transaction, writers } = this.#deps;
     const profile = profiles.active;
@@ -76,7 +83,7 @@ export class ImportedCredentialSave {
         expected_credential: expectedCredential,
         credential: serializeDesktopCredential(credential),
       };
-      const result = await transaction.commitSettingsPair(profile, inspection, pair, true);
+      const result = await transaction.commitSettingsPair(profile, inspection, pair);
       if (result.outcome === "recovery_required") {
         throw new Error(`Imported credential was not adopted (${result.stable_code}).`);
       }

@@ -45,8 +45,8 @@ function engine(script: string) {
     runtimes: { resolveGatewayRuntime, desktopChildEnvironment: (_, additions = {}) => ({ ...additions }) },
   });
   const profile = primaryProfilePaths("/nowhere");
-  const run = (command: string, reserved = false) =>
-    runner.runRecoveryCli(profile, [command, "--json"], "input", reserved);
+  const run = (command: string, writerReserved = false) =>
+    runner.runRecoveryCli(profile, [command, "--json"], { input: "input", writerReserved });
   const seen = (event: string) =>
     vi.waitFor(() => {
       const found = events.find((entry) => entry.event === event);

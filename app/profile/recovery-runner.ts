@@ -51,6 +51,16 @@ export interface RecoveryRunnerDeps {
   };
 }
 
+export interface RecoveryCommandOptions {
+  /** What the engine reads from its standard input. */
+  readonly input?: string;
+  /**
+   * The caller holds a writer slot already. The failure after a time-out then waits for the engine's end, because the
+   * caller frees its slot on it.
+   */
+  readonly writerReserved?: boolean;
+}
+
 export class RecoveryRunner {
   readonly #deps: RecoveryRunnerDeps;
 
@@ -58,16 +68,11 @@ export class RecoveryRunner {
     this.#deps = deps;
   }
 
-  /**
-   * Answers the engine's verdict, also when that is a refusal. Fails when there is none. `writerReserved` says that the
-   * caller holds a writer slot already; the failure after a time-out then waits for the engine's end, because the
-   * caller frees its slot on it.
-   */
+  /** Answers the engine's verdict, also when that is a refusal. Fails when there is none. */
   async runRecoveryCli(
     profile: DesktopProfilePaths,
     commandArgs: readonly string[],
-    stdinPayload = "",
-    writerReserved = false,
+    { input = "", writerReserved = false }: RecoveryCommandOptions = {},
   ): Promise<RecoveryProtocolResult> {
     const { stages, writers, recovery, runtimes } = this.#deps;
     const word = commandArgs[0];
@@ -91,7 +96,7 @@ export class RecoveryRunner {
           windowsHide: true,
         },
       );
-      run = followEngine(this.#deps, child, word ?? "unknown", isMutating, stdinPayload);
+      run = followEngine(this.#deps, child, word ?? "unknown", isMutating, input);
     } catch (error) {
       finish();
       throw error;

@@ -53,6 +53,22 @@ interface SettingsKeys {
   readonly stored: Pick<DesktopCredential, "encryptedApiKey" | "encryptedSearchApiKey" | "encryption">;
 }
 
+/** All that is known of a save before the gateway has stopped. */
+interface SettingsDraft {
+  readonly payload: DesktopSettingsPayload;
+  readonly existing: DesktopCredential | null;
+  readonly plan: SettingsPlan;
+  readonly keys: SettingsKeys;
+  readonly completingOnboarding: boolean;
+}
+
+export interface SettingsSaveOptions {
+  /** Lets a fresh profile earn its onboarding receipt. */
+  readonly completingOnboarding?: boolean;
+  /** Without one, the caller has stopped the gateway or is part of its start. */
+  readonly pause?: SettingsPause | null;
+}
+
 export class SettingsSave {
   readonly #deps: SettingsSaveDeps;
 
@@ -67,23 +83,23 @@ export class SettingsSave {
 
   /** A page's save. */
   async saveDesktopSettings(payload: DesktopSettingsPayload): Promise<DesktopSettingsSnapshot> {
-    const { gateway } = this.#deps;
+    const { gateway, writers } = this.#deps;
     using pause = gateway.pause("desktop settings save started");
-    const credential = await this.saveDesktopCredential(payload, false, false, pause);
-    return settingsSnapshot(credential, gateway.gatewayState);
+    const finish = writers.begin("save desktop settings");
+    try {
+      const credential = await this.saveDesktopCredential(payload, { pause });
+      return settingsSnapshot(credential, gateway.gatewayState);
+    } finally {
+      finish();
+    }
   }
 
-  /**
-   * `writerReserved` says that the caller holds a writer slot; `completingOnboarding` lets a fresh profile earn its
-   * onboarding receipt. Without a pause, the caller has stopped the gateway or is part of its start.
-   */
+  /** Answers the credential as it was saved. The caller holds a writer slot. */
   async saveDesktopCredential(
     payload: DesktopSettingsPayload,
-    writerReserved = false,
-    completingOnboarding = false,
-    pause: SettingsPause | null = null,
+    { completingOnboarding = false, pause = null }: SettingsSaveOptions = {},
   ): Promise<DesktopCredential> {
-    const { profiles, secrets, telemetry, transaction, writers } = this.#deps;
+    const { profiles, secrets, telemetry, transaction } = this.#deps;
     // The user may have unlocked the keychain because an earlier save asked for it.
     secrets.invalidateSecretStorageBackendCache();
     const profile = profiles.active;
@@ -101,43 +117,18 @@ export class SettingsSave {
     const keys = this.#keys(payload, existing, plan);
     assertDesktopSettingsComplete(plan, keys);
 
-    let prepared: PreparedSettings;
-    const prepare = (text: string | null) => {
-      prepared = this.#prepare(payload, existing, plan, keys, text, completingOnboarding);
-      return prepared;
-    };
-    prepared = prepare(config);
-    const { credential, consentOverride } = prepared;
-
-    const finish = writerReserved ? () => {} : writers.begin("save desktop settings");
-    try {
-      if (consentOverride) {
-        // If the commit fails, nothing may be collected on a consent that the user has just changed.
-        await runConsentStep(this.#deps, "pre_commit", () =>
-          telemetry.writeDesktopConsentMirror(profile, config, true),
-        );
-      }
-      await transaction.applyDesktopSettingsPair(
-        profile,
-        credential,
-        serializeDesktopCredential(credential),
-        expectedCredential,
-        true,
-        {
-          defaultLocale: desktopLocaleChoice(payload.locale) ?? this.#deps.locale.current,
-          consentOverride,
-          routerWriteIntent: plan.writeIntent,
-          primaryChange: plan.primaryChange,
-          pause,
-          revise: { from: config, prepare },
-        },
+    if (changesTelemetryConsent(payload)) {
+      // If the commit fails, nothing may be collected on a consent that the user has just changed.
+      await runConsentStep(this.#deps, "pre_commit", () =>
+        telemetry.writeDesktopConsentMirror(profile, config, true),
       );
-      await runConsentStep(this.#deps, "post_commit", () => telemetry.syncDesktopConsentMirror());
-      secrets.rememberDecryptedCredentialSecrets(credential, keys.apiKey, keys.searchApiKey, profile);
-      return prepared.credential;
-    } finally {
-      finish();
     }
+    const draft = { payload, existing, plan, keys, completingOnboarding };
+    const change = { expectedCredential, prepare: (current: string | null) => this.#prepare(draft, current) };
+    const credential = await transaction.applyDesktopSettingsPair(profile, change, pause);
+    await runConsentStep(this.#deps, "post_commit", () => telemetry.syncDesktopConsentMirror());
+    secrets.rememberDecryptedCredentialSecrets(credential, keys.apiKey, keys.searchApiKey, profile);
+    return credential;
   }
 
   /** Typed keys, else the saved ones of the same provider. */
@@ -167,15 +158,9 @@ export class SettingsSave {
     };
   }
 
-  /** Whatever depends on `config.toml`, which the gateway may change until it has stopped. */
-  #prepare(
-    payload: DesktopSettingsPayload,
-    existing: DesktopCredential | null,
-    plan: SettingsPlan,
-    keys: SettingsKeys,
-    config: string | null,
-    completingOnboarding: boolean,
-  ): PreparedSettings {
+  /** Adds what depends on `config.toml`. */
+  #prepare(draft: SettingsDraft, config: string | null): PreparedSettings {
+    const { payload, existing, plan, keys, completingOnboarding } = draft;
     const now = new Date().toISOString();
     const savedChoice = existing?.disableNetworkObservability ?? false;
     const disableNetworkObservability = Object.hasOwn(payload, "disableNetworkObservability")
@@ -214,18 +199,29 @@ export class SettingsSave {
       updatedAt: now,
       ...(receipt && { growthOnboardingReceipt: receipt }),
     };
-    return { credential, consentOverride };
+    return {
+      credential,
+      credentialText: serializeDesktopCredential(credential),
+      defaultLocale: desktopLocaleChoice(payload.locale) ?? this.#deps.locale.current,
+      consentOverride,
+      routerWriteIntent: plan.writeIntent,
+      primaryChange: plan.primaryChange,
+    };
   }
 }
 
-/** A change of the network switch alone resets the consent, which then follows the switch. */
+function changesTelemetryConsent(payload: DesktopSettingsPayload): boolean {
+  return carriesTelemetryConsentChoice(payload) || Object.hasOwn(payload, "disableNetworkObservability");
+}
+
+/** The consent to write; null when the save does not change it. */
 function consentOf(
   payload: DesktopSettingsPayload,
   config: string | null,
   now: string,
 ): DesktopTelemetryConsent | null {
-  if (carriesTelemetryConsentChoice(payload)) {
-    return applyDesktopTelemetryConsentPayload(persistedDesktopTelemetryConsent(config), payload, now);
-  }
-  return Object.hasOwn(payload, "disableNetworkObservability") ? emptyDesktopTelemetryConsent() : null;
+  if (!changesTelemetryConsent(payload)) return null;
+  // A change of the network switch alone resets the consent, which then follows the switch.
+  if (!carriesTelemetryConsentChoice(payload)) return emptyDesktopTelemetryConsent();
+  return applyDesktopTelemetryConsentPayload(persistedDesktopTelemetryConsent(config), payload, now);
 }

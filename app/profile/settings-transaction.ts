@@ -2,19 +2,16 @@
  * Commits the credential and `config.toml` as one pair, or changes neither, while no gateway runs. Both files are compared
  * with what the change was prepared from.
  */
-import type { DesktopLocale, DesktopLocaleId } from "../core/locale.ts";
+import type { DesktopLocale } from "../core/locale.ts";
 import { type DesktopProfilePaths, type DesktopProfiles, desktopProfileKey } from "../core/profile-paths.ts";
 import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
-import { renderDesktopConfigAfterPreflight } from "./config-toml.ts";
-import { type DesktopCredential, serializeDesktopCredential } from "./desktop-credential.ts";
-import type { DesktopPrimaryProviderChange } from "./primary-provider-change.ts";
+import { type DesktopConfigChange, renderDesktopConfigAfterPreflight } from "./config-toml.ts";
+import type { DesktopCredential } from "./desktop-credential.ts";
 import { readOptionalDesktopText } from "./read-optional-text.ts";
 import { boundTo, type RecoveryProtocolResult, type RecoveryState } from "./recovery-protocol.ts";
 import type { RecoveryRunner } from "./recovery-runner.ts";
-import type { RouterWriteIntent } from "./router-toml.ts";
 import type { SecretStorage } from "./secret-storage.ts";
 import type { SettingsGateway, SettingsPause } from "./settings-gateway.ts";
-import type { DesktopTelemetryConsent } from "./telemetry-consent.ts";
 
 /** The input of "apply-settings". Null means that the file must not exist. */
 export interface DesktopSettingsPair {
@@ -24,26 +21,22 @@ export interface DesktopSettingsPair {
   readonly credential: string;
 }
 
-/** What the settings mean for a given text of `config.toml`. */
-export interface PreparedSettings {
-  readonly credential: DesktopCredential;
-  /** The consent to write in place of the file's; null keeps the file's. */
-  readonly consentOverride: DesktopTelemetryConsent | null;
+/** A change of the settings. What it means is worked out last, since the gateway changes `config.toml` until it stops. */
+export interface SettingsChange {
+  /** The credential's text that the change was made from; null when there was none. */
+  readonly expectedCredential: string | null;
+  prepare(config: string | null): PreparedSettings;
 }
 
-export interface SettingsPairOptions {
-  /** Recorded when the file names no language. */
-  readonly defaultLocale?: DesktopLocaleId;
-  readonly consentOverride?: DesktopTelemetryConsent | null;
-  readonly routerWriteIntent?: RouterWriteIntent;
-  readonly primaryChange?: DesktopPrimaryProviderChange | null;
-  /** The right to stop the gateway, also one that is started meanwhile, with the old keys. */
-  readonly pause?: SettingsPause | null;
-  /** Prepares the settings again when `config.toml` changed after they were prepared from `from`. */
-  readonly revise?: {
-    readonly from: string | null;
-    prepare(config: string | null): PreparedSettings;
-  };
+/** What the settings mean for a given text of `config.toml`. */
+export interface PreparedSettings extends DesktopConfigChange {
+  /** The credential as it is stored. */
+  readonly credentialText: string;
+}
+
+interface Commit {
+  readonly credential: DesktopCredential;
+  readonly result: RecoveryProtocolResult;
 }
 
 export interface SettingsTransactionDeps {
@@ -79,16 +72,16 @@ export class SettingsTransaction {
     );
   }
 
+  /**
+   * Commits a change, and answers the credential that it has saved. The caller holds a writer slot. With a pause, a
+   * gateway of ours is stopped, also one that is started meanwhile, with the old keys; without one, none may run.
+   */
   async applyDesktopSettingsPair(
     profile: DesktopProfilePaths,
-    credential: DesktopCredential,
-    candidateCredential: string,
-    expectedCredential: string | null,
-    writerReserved = false,
-    options: SettingsPairOptions = {},
-  ): Promise<RecoveryProtocolResult> {
+    change: SettingsChange,
+    pause: SettingsPause | null = null,
+  ): Promise<DesktopCredential> {
     const { gateway } = this.#deps;
-    const { pause = null } = options;
     if (!this.#isActive(profile)) {
       throw new Error("The active Desktop profile changed before settings could be saved; retry.");
     }
@@ -103,19 +96,19 @@ export class SettingsTransaction {
       if (!this.#isActive(profile)) {
         throw new Error("The active Desktop profile changed while its gateway was stopping; retry.");
       }
-      const pair = { credential, candidateCredential, expectedCredential };
-      const commit = () => this.#commit(profile, pair, writerReserved, options);
-      let result = await commit();
+      let { credential, result } = await this.#commit(profile, change);
       if (pause && (gateway.gatewayStartPromise !== null || gateway.hasCurrentGatewayProcess())) {
         hasStopped = true;
-        // The settings are saved. The start that follows tells the user about a gateway that does not stop.
+        // The start that follows tells the user about a gateway that does not stop.
         await pause.stopOwnedGatewayAndWait().catch(() => {});
         // The gateway that has just ended may have held the profile.
-        if (result.outcome === "recovery_required") result = await commit();
+        if (result.outcome === "recovery_required") {
+          ({ credential, result } = await this.#commit(profile, change));
+        }
       }
       isSafe = result.outcome !== "recovery_required";
       if (!isSafe) throw new Error(`Desktop settings were not applied (${result.stable_code}).`);
-      return result;
+      return credential;
     } finally {
       if (hasStopped && !isSafe && (await this.#needsRecovery(profile))) pause?.stayAway();
     }
@@ -126,31 +119,31 @@ export class SettingsTransaction {
     if (credential.configAuthority === "profile") {
       throw new Error("Imported profile config.toml is authoritative and cannot be regenerated.");
     }
-    const { profiles, writers } = this.#deps;
+    const { locale, profiles, writers } = this.#deps;
     const text = await readOptionalDesktopText(profiles.credentialPath);
     if (text === null) throw new Error("Desktop credential disappeared before config initialization.");
     const finish = writers.begin("write desktop config");
     try {
-      await this.applyDesktopSettingsPair(profiles.active, credential, text, text, true);
+      await this.applyDesktopSettingsPair(profiles.active, {
+        expectedCredential: text,
+        prepare: () => ({ credential, credentialText: text, defaultLocale: locale.current }),
+      });
     } finally {
       finish();
     }
   }
 
-  /** Hands one pair to the engine and keeps its answer, also when that is a refusal. */
+  /** Hands one pair to the engine and keeps its answer, also when that is a refusal. The caller holds a writer slot. */
   async commitSettingsPair(
     profile: DesktopProfilePaths,
     inspection: RecoveryProtocolResult,
     pair: DesktopSettingsPair,
-    writerReserved: boolean,
   ): Promise<RecoveryProtocolResult> {
     const command = ["apply-settings", "--home", profile.home, ...boundTo(inspection), "--json"];
-    const result = await this.#deps.runner.runRecoveryCli(
-      profile,
-      command,
-      JSON.stringify(pair),
-      writerReserved,
-    );
+    const result = await this.#deps.runner.runRecoveryCli(profile, command, {
+      input: JSON.stringify(pair),
+      writerReserved: true,
+    });
     this.#keepInspection(result);
     const isCommitted = result.outcome !== "recovery_required";
     if (isCommitted && pair.credential !== pair.expected_credential) {
@@ -167,46 +160,25 @@ export class SettingsTransaction {
     return gateway.healthCheck(url);
   }
 
-  async #commit(
-    profile: DesktopProfilePaths,
-    settings: {
-      readonly credential: DesktopCredential;
-      readonly candidateCredential: string;
-      readonly expectedCredential: string | null;
-    },
-    writerReserved: boolean,
-    options: SettingsPairOptions,
-  ): Promise<RecoveryProtocolResult> {
-    const { locale, profiles } = this.#deps;
-    const { primaryChange = null, revise } = options;
-    const { expectedCredential } = settings;
+  async #commit(profile: DesktopProfilePaths, change: SettingsChange): Promise<Commit> {
     const inspection = await this.preflightDesktopConfigWrite(profile);
-    const config = await readOptionalDesktopText(profiles.configPath);
+    const config = await readOptionalDesktopText(this.#deps.profiles.configPath);
+    const prepared = change.prepare(config);
+    const { credential, credentialText, primaryChange } = prepared;
     if (primaryChange && config !== primaryChange.expectedConfig) {
       throw new Error("Configuration changed while the provider switch was being prepared; retry.");
     }
-    if ((await readOptionalDesktopText(profile.credentialPath)) !== expectedCredential) {
+    if ((await readOptionalDesktopText(profile.credentialPath)) !== change.expectedCredential) {
       throw new Error("Desktop credential changed while settings were being prepared; retry.");
     }
-    const revised = revise && revise.from !== config ? revise.prepare(config) : null;
-    const credential = revised?.credential ?? settings.credential;
-    const rendered = renderDesktopConfigAfterPreflight(
-      profile,
-      credential,
-      inspection,
-      config,
-      options.defaultLocale ?? locale.current,
-      (revised ?? options).consentOverride ?? null,
-      options.routerWriteIntent,
-      primaryChange,
-    );
-    const pair = {
+    const { candidates } = inspection;
+    const result = await this.commitSettingsPair(profile, inspection, {
       expected_config: config,
-      config: rendered,
-      expected_credential: expectedCredential,
-      credential: revised ? serializeDesktopCredential(credential) : settings.candidateCredential,
-    };
-    return this.commitSettingsPair(profile, inspection, pair, writerReserved);
+      config: renderDesktopConfigAfterPreflight(config, prepared, { home: profile.home, candidates }),
+      expected_credential: change.expectedCredential,
+      credential: credentialText,
+    });
+    return { credential, result };
   }
 
   /** Looks at the profile after a failed commit, and shows the boot page when only the user can repair it. */

@@ -442,7 +442,10 @@ disable_network_observability = true\n[mine]\na = 1\n`,
     const [config] = settings.files;
     const prefill = { provider: "openai", model: "", baseUrl: "", apiKeyEnv: "", apiKey: "" };
     const adopt = (key: string, consent?: object) =>
-      settings.imported.saveImportedDesktopCredential(prefill, IMPORT, key, false, consent);
+      settings.imported.saveImportedDesktopCredential(prefill, IMPORT, {
+        apiKeyOverride: key,
+        ...(consent && { consentPayload: consent }),
+      });
     await expect(adopt("")).rejects.toThrow("API key is required.");
     expect(await adopt(KEY)).toMatchObject({ configAuthority: "profile", importTransactionId: IMPORT });
     expect(settings.files[0]).toBe(config);

@@ -99,8 +99,10 @@ export class StartupConnection {
       const result = await runner.runRecoveryCli(
         profile,
         ["initialize-unconfigured", "--home", profile.home, ...boundTo(inspection), ...lock, "--json"],
-        JSON.stringify({ config: renderUnconfiguredDesktopConfig(locale.current) }),
-        true,
+        {
+          input: JSON.stringify({ config: renderUnconfiguredDesktopConfig(locale.current) }),
+          writerReserved: true,
+        },
       );
       if (result.outcome === "recovery_required" || !(await pathExists(profiles.configPath))) {
         throw new Error(`Desktop profile could not be initialized (${result.stable_code}).`);
