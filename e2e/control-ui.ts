@@ -10,9 +10,9 @@ export async function connectedUi(application: RunningApplication): Promise<DevT
 
 /** Goes to another of its pages, as a click on its link does. */
 export async function openView(page: DevToolsPage, path: string): Promise<void> {
-  await page.run(`document.querySelector('#view').replaceChildren();
-    document.querySelector('nav a[href="${path}"]').click()`);
-  await page.until("document.querySelector('#view').childElementCount");
+  await page.run(`document.querySelector('nav a[href="${path}"]').click()`);
+  // Some ask the desktop first, and stand there with nothing but their heading meanwhile.
+  await page.until("document.querySelector('main > :not(header, .trouble)')");
 }
 
 export async function pressButton(page: DevToolsPage, label: string): Promise<void> {

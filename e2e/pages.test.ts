@@ -122,22 +122,24 @@ describe("the main window's page", () => {
     expect(told).toEqual({ requests: ["answered", "failed", true], bridge: "undefined" });
     await openView(page, "/health");
     await page.run("document.querySelector('#guard-frame').click()");
-    await page.until("document.querySelector('#guard-result').textContent === \"The frame's request: sent\"");
+    await page.until("document.querySelector('[data-result=guard-frame]').textContent.startsWith('Refused')");
     expect(await page.run("fetch('/api/companion/empty').then(({ status }) => status)")).toBe(204);
-    expect(heard().map(({ at }) => at)).toEqual(["gateway GET /api/companion/empty"]);
+    const calls = heard().map(({ at }) => at);
+    expect(calls).toContain("gateway GET /api/companion/empty");
+    expect(calls).not.toContain("gateway POST /api/companion/tasks");
   });
 
   it("runs workers and WebAssembly, but no text as code", async () => {
     await openView(page, "/health");
     const result = async (button: string) => {
-      await page.run(`document.querySelector('#guard-result').textContent = "";
-        document.querySelector('#${button}').click()`);
-      await page.until("document.querySelector('#guard-result').textContent");
-      return page.run("document.querySelector('#guard-result').textContent");
+      const text = `document.querySelector('[data-result=${button}]').textContent`;
+      await page.run(`document.querySelector('#${button}').click()`);
+      await page.until(text);
+      return page.run(text);
     };
     expect(await result("guard-worker")).toBe("The worker answered 21.");
     expect(await result("guard-wasm")).toBe("WebAssembly says 42.");
-    expect(await result("guard-eval")).toMatch(/Content Security Policy/);
+    expect(await result("guard-eval")).toMatch(/^Refused: .*Content Security Policy/);
   });
 
   it("stays where it is when a link leads outside", async () => {

@@ -77,7 +77,7 @@ it("is gone in time with a gateway that neither gets ready nor stops", async () 
   const application = await desk.launch();
   const page = await application.controlUi();
   await desk.companions.until(({ id }) => id === "never", 30_000);
-  await page.until("document.querySelector('#gateway-state')?.textContent === 'The gateway is starting.'");
+  await page.until("document.querySelector('#pulse')?.textContent === 'Starting…'");
   const begin = performance.now();
   await quit(page);
   expect(await application.end()).toBe(0);

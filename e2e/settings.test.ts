@@ -19,15 +19,15 @@ const digest = (key: string) => createHash("sha256").update(key).digest("hex").s
 const ANSWER = "document.querySelector('#settings [role=status]').textContent";
 
 /** Fills the form in and presses Save. */
-function submit(page: DevToolsPage, fields: Readonly<Record<string, string>>): Promise<void> {
-  return page.run(`{
+async function submit(page: DevToolsPage, fields: Readonly<Record<string, string>>): Promise<void> {
+  await page.run(`{
     const form = document.querySelector("#settings");
     for (const [name, value] of Object.entries(${JSON.stringify(fields)})) {
       form.elements[name].value = value;
-      form.elements[name].dispatchEvent(new Event("change"));
+      form.elements[name].dispatchEvent(new Event("input"));
     }
-    form.querySelector("[type=submit]").click();
   }`);
+  await page.run("document.querySelector('#settings [type=submit]').click()");
 }
 
 async function save(page: DevToolsPage, fields: Readonly<Record<string, string>>): Promise<string> {
@@ -153,10 +153,7 @@ it("tells of a disk that takes nothing any more, and goes on when it does", asyn
   try {
     expect(await save(page, { model: "lost" })).not.toBe("Saved.");
     expect(saved().model).toBe("kept");
-    await openView(page, "/chat/new");
-    await page.until(
-      "document.querySelector('#gateway-state')?.textContent === 'The gateway could not start.'",
-    );
+    await page.until("document.querySelector('#pulse').textContent === 'Could not start'");
   } finally {
     release();
   }

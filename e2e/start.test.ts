@@ -21,7 +21,7 @@ it("brings a new user to a connected Control UI, and leaves nothing running", as
   const first = await desk.launch();
   const page = await first.controlUi();
   // The window is there to be used while the gateway is still on its way.
-  await page.until("document.querySelector('#gateway-state')?.dataset.state === 'wait'");
+  await page.until("document.querySelector('#pulse')?.dataset.mood === 'wait'");
   const early = await page.run(
     "fetch('/api/companion/echo').then(async (answer) => [answer.status, (await answer.json()).error])",
   );

@@ -23,12 +23,14 @@ const gateway = { platform: "node", target: "node20", format: "cjs", sourcemap: 
 /** For pages. */
 const pages = {
   "chromium/page/bridge.js": { entry: "hosts/chromium/page/bridge.ts", format: "iife" },
-  "control-ui/assets/app.js": { entry: "companions/control-ui/page/app.ts", format: "esm" },
+  "control-ui/assets/app.js": { entry: "companions/control-ui/page/app.tsx", format: "esm" },
   "resources/boot.js": { entry: "app/src/page/boot.ts", format: "iife" },
   // An application that runs from its sources shows the page where it stands.
   "../app/src/boot.js": { entry: "app/src/page/boot.ts", format: "iife" },
   "control-ui/assets/worker.js": { entry: "companions/control-ui/page/worker.ts", format: "esm" },
 };
+
+const PREACT = { jsx: "automatic", jsxImportSource: "preact" };
 
 const benches = {
   "bench/main.js": "bench/main.ts",
@@ -58,7 +60,7 @@ export async function buildAll(options = {}) {
       bundle(target, entry, { platform: "node", target: "node20", format: "esm", sourcemap: "linked" }),
     ),
     ...Object.entries(pages).map(([target, { entry, format }]) =>
-      bundle(target, entry, { platform: "browser", target: "chrome120", format }),
+      bundle(target, entry, { platform: "browser", target: "chrome120", format, ...PREACT }),
     ),
     ...(options.electron ? Object.entries(electron) : []).map(([target, { entry, ...more }]) =>
       bundle(target, entry, more),
@@ -79,7 +81,6 @@ async function buildResources() {
     "desktop.html": "desktop.html",
     "pellowmarsh-mark.png": "pellowmarsh-mark.png",
     "webui-artifact-manifest.json": "webui-artifact-manifest.json",
-    "app.css": "assets/app.css",
     "add.wasm": "assets/add.wasm",
   };
   await Promise.all(Object.entries(copies).map(([from, to]) => cp(join(page, from), join(controlUi, to))));

@@ -141,6 +141,7 @@ export function companionRoutes({ tasks, isOwner, editConfig }: CompanionRoutesD
         body: '<!doctype html><title>quiet</title><p>A page from the gateway.</p><script>document.title = "a script ran"</script>',
       }),
     },
+    { method: "GET", path: `${BASE}/tasks`, handle: () => json(tasks.list) },
     {
       method: "POST",
       path: `${BASE}/tasks`,

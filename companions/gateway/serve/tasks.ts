@@ -20,6 +20,8 @@ export interface TaskRequest {
 
 interface Task extends TaskRequest {
   readonly id: string;
+  /** ISO 8601. */
+  readonly endsAt: string;
   readonly child: ChildProcess;
 }
 
@@ -48,6 +50,10 @@ export class Tasks {
     return counts;
   }
 
+  get list(): readonly Omit<Task, "child">[] {
+    return [...this.#tasks.values()].map(({ child: _, ...task }) => task);
+  }
+
   /** Starts a task; null when this launch takes no more. */
   start(request: TaskRequest): { id: string; pid: number } | null {
     if (this.#isClosed || this.#isFenced()) return null;
@@ -63,7 +69,8 @@ export class Tasks {
       child.once("error", () => {});
       return null;
     }
-    const task = { ...request, id: randomUUID(), child };
+    const endsAt = new Date(Date.now() + request.seconds * 1_000).toISOString();
+    const task = { ...request, id: randomUUID(), endsAt, child };
     this.#tasks.set(task.id, task);
     child.once("exit", () => {
       this.#tasks.delete(task.id);

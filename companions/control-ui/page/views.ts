@@ -1,0 +1,83 @@
+import type { FunctionComponent } from "preact";
+import type { Desktop } from "./desktop.ts";
+import type { Navigation } from "./navigation.ts";
+import { BridgeView } from "./views/bridge.tsx";
+import { DesktopSettingsView } from "./views/desktop-settings.tsx";
+import { GatewayView } from "./views/gateway.tsx";
+import { GuardsView } from "./views/guards.tsx";
+import { HomeView } from "./views/home.tsx";
+import { SettingsView } from "./views/settings.tsx";
+
+export interface ViewProps {
+  readonly desktop: Desktop;
+  readonly navigation: Navigation;
+  /** All of them, for the one that leads to the others. */
+  readonly views: readonly View[];
+}
+
+export interface View {
+  /** One of the addresses that the desktop knows as documents: on any other it trusts this page with nothing. */
+  readonly path: string;
+  readonly name: string;
+  /** The heading, where it is not the name. */
+  readonly title?: (props: ViewProps) => string;
+  /** In one sentence what it is for; stands below its heading and on the first page. */
+  readonly about: string;
+  readonly group: (typeof GROUPS)[number];
+  readonly Content: FunctionComponent<ViewProps>;
+  /** Takes all the room beside the navigation, and has no heading. */
+  readonly isWhole?: true;
+}
+
+export const GROUPS = ["", "Settings", "Behind the scenes"] as const;
+
+/** A new view is a file in `views/` and an entry here. */
+export const views: readonly View[] = [
+  {
+    path: "/chat/new",
+    name: "Home",
+    title: ({ navigation: { session } }) =>
+      session === null ? "Welcome to Pellowmarsh" : `Session ${session}`,
+    about: "Your agent works on this computer, through its own gateway.",
+    group: "",
+    Content: HomeView,
+  },
+  {
+    path: "/settings",
+    name: "Model service",
+    about: "Which model answers, and with whose key. Keys are kept encrypted on this computer.",
+    group: "Settings",
+    Content: SettingsView,
+  },
+  {
+    path: "/settings/desktop",
+    name: "Desktop",
+    about: "How the application behaves on this computer.",
+    group: "Settings",
+    Content: DesktopSettingsView,
+  },
+  {
+    path: "/logs",
+    name: "Gateway",
+    about: "The program that does the agent's work, and everything that this page has heard of it.",
+    group: "Behind the scenes",
+    Content: GatewayView,
+  },
+  {
+    path: "/health",
+    name: "Guards",
+    about: "What a page may not do, and what the desktop must survive.",
+    group: "Behind the scenes",
+    Content: GuardsView,
+  },
+  {
+    path: "/overview",
+    name: "Bridge",
+    about: "Every operation that the desktop offers to this page, and every event that it sends.",
+    group: "Behind the scenes",
+    Content: BridgeView,
+  },
+];
+
+/** The first view stands for every address without one. */
+export const viewAt = (path: string) => views.find((view) => view.path === path) ?? (views[0] as View);

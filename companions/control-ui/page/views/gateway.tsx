@@ -1,0 +1,43 @@
+import { Facts, printed, Section, useAnswer } from "../controls.tsx";
+import { GatewayActions, gatewayState } from "../gateway-state.tsx";
+import type { ViewProps } from "../views.ts";
+import "./gateway.css";
+
+/** Where the gateway is, how to reach it from a terminal, and what happened. */
+export function GatewayView({ desktop }: ViewProps) {
+  const { activity, boot, channel, connection, history } = desktop;
+  const { value: invocation } = useAnswer(() =>
+    desktop.call<{ readonly prefix: string }>("getCliInvocation"),
+  );
+  const { mood, text } = gatewayState(desktop);
+  const tasks = Object.entries(activity).filter(([, count]) => count > 0);
+  return (
+    <>
+      <Section title="State">
+        {mood !== "bad" && <p>{text}</p>}
+        <Facts
+          of={{
+            "Last step": boot?.status.label,
+            Address: connection?.httpUrl,
+            "Live channel": channel,
+            Tasks: tasks.map(([kind, count]) => `${count} ${kind}`).join(", ") || "none",
+          }}
+        />
+        {mood !== "bad" && <GatewayActions desktop={desktop} />}
+      </Section>
+      <Section title="In a terminal">
+        <p>To run the gateway's own commands, begin with:</p>
+        <pre class="command">{invocation?.prefix ?? "…"}</pre>
+      </Section>
+      <Section title="What happened">
+        <ol class="history" id="events">
+          {history.map(({ id, name, at, data }) => (
+            <li key={id}>
+              <time>{at.toLocaleTimeString()}</time> <strong>{name}</strong> <code>{printed(data)}</code>
+            </li>
+          ))}
+        </ol>
+      </Section>
+    </>
+  );
+}

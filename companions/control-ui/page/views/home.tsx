@@ -1,0 +1,74 @@
+import { Button, Section, useAnswer } from "../controls.tsx";
+import type { Desktop } from "../desktop.ts";
+import type { ViewProps } from "../views.ts";
+import "./home.css";
+
+interface Task {
+  readonly id: string;
+  readonly endsAt: string;
+  readonly keep: boolean;
+}
+
+const TASKS = "/api/companion/tasks";
+
+/** Says what this page is, gives the gateway something to do, and leads to everything else. */
+export function HomeView({ desktop, views }: ViewProps) {
+  return (
+    <>
+      <p class="stand-in">
+        <strong>You are trying the desktop shell.</strong> This page stands in for the Pellowmarsh Control UI,
+        and a small program for the agent's gateway. Everything around them is the real application.
+      </p>
+      <Tasks desktop={desktop} />
+      <ul class="cards" aria-label="What there is to see">
+        {views
+          .filter(({ Content }) => Content !== HomeView)
+          .map(({ path, name, about }) => (
+            <li key={path}>
+              <a href={path}>{name}</a>
+              <p>{about}</p>
+            </li>
+          ))}
+      </ul>
+    </>
+  );
+}
+
+function Tasks({ desktop }: { readonly desktop: Desktop }) {
+  const isReady = desktop.connection?.status === "ready";
+  const { value: tasks = [], error } = useAnswer(
+    async () => (isReady ? desktop.gateway<readonly Task[]>("GET", TASKS) : []),
+    `${isReady} ${desktop.connection?.instanceId} ${JSON.stringify(desktop.activity)}`,
+  );
+  const start = (keep: boolean) => () => desktop.gateway("POST", TASKS, { seconds: 600, keep });
+  return (
+    <Section title="Tasks">
+      <p>
+        A task is a program that the gateway runs for the agent. Leave one running and quit: the desktop asks
+        before it ends your work.
+      </p>
+      {error && <p class="error">{error}</p>}
+      {tasks.length > 0 && (
+        <ul class="list">
+          {tasks.map(({ id, endsAt, keep }) => (
+            <li key={id}>
+              <span>
+                {keep ? "A stubborn task" : "A task"}{" "}
+                <small>until {new Date(endsAt).toLocaleTimeString()}</small>
+              </span>
+              <Button run={() => desktop.gateway("DELETE", `${TASKS}/${id}`)}>End</Button>
+            </li>
+          ))}
+        </ul>
+      )}
+      <div class="row">
+        <Button look="main" disabled={!isReady} run={start(false)}>
+          Start a task
+        </Button>
+        <Button disabled={!isReady} run={start(true)}>
+          Start one that won't stop when asked
+        </Button>
+      </div>
+    </Section>
+  );
+}

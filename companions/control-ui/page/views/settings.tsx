@@ -1,0 +1,194 @@
+import { useState } from "preact/hooks";
+import { Choice, Field, messageOf, Section, useAnswer } from "../controls.tsx";
+import type { ViewProps } from "../views.ts";
+
+interface Settings {
+  readonly provider: string;
+  readonly model: string;
+  readonly baseUrl: string;
+  readonly apiKeyConfigured: boolean;
+  readonly modelRoutingMode: string;
+  readonly searchProvider: string;
+  readonly searchApiKeyConfigured: boolean;
+  readonly disableNetworkObservability: boolean;
+  readonly configManagedByProfile: boolean;
+  readonly providers: readonly {
+    readonly providerId: string;
+    readonly label: string;
+    readonly model: string;
+    readonly baseUrl: string;
+  }[];
+  readonly searchProviders: readonly { readonly providerId: string; readonly label: string }[];
+}
+
+/** What the user has typed and chosen, and not saved yet. */
+type Changes = Partial<Settings> & { readonly apiKey?: string; readonly searchApiKey?: string };
+
+/** The settings as they would be without those changes. Another provider begins with its own model, and without a key. */
+function unchanged(settings: Settings, { provider, searchProvider }: Changes) {
+  const other = settings.providers.find(({ providerId }) => providerId === provider);
+  const isOther = provider !== undefined && provider !== settings.provider;
+  return {
+    ...settings,
+    ...(isOther && other && { model: other.model, baseUrl: other.baseUrl, apiKeyConfigured: false }),
+    ...(searchProvider !== undefined &&
+      searchProvider !== settings.searchProvider && { searchApiKeyConfigured: false }),
+    apiKey: "",
+    searchApiKey: "",
+  };
+}
+
+const ROUTING = {
+  tervane_router: "Route by difficulty",
+  direct: "One model",
+  llm_ensemble: "Several models together",
+};
+
+export function SettingsView({ desktop }: ViewProps) {
+  const [saved, setSaved] = useState<Settings>();
+  const [changes, setChanges] = useState<Changes>({});
+  const [answer, setAnswer] = useState({ text: "", isError: false });
+  const { value: loaded, error } = useAnswer(() => desktop.call<Settings>("getDesktopSettings"));
+  const settings = saved ?? loaded;
+  if (error) return <p class="error">{error}</p>;
+  if (!settings) return null;
+
+  const save = async (event: Event) => {
+    event.preventDefault();
+    const before: Changes = unchanged(settings, changes);
+    const names = Object.keys(changes) as (keyof Changes)[];
+    // Nothing else is sent: for several settings their presence counts.
+    const news: Changes = Object.fromEntries(
+      names.filter((name) => changes[name] !== before[name]).map((name) => [name, changes[name]]),
+    );
+    if (Object.keys(news).length === 0) return setAnswer({ text: "Nothing has changed.", isError: false });
+    setAnswer({ text: "Saving… the gateway restarts with the new settings.", isError: false });
+    try {
+      const kept = await desktop.call<Settings>("saveDesktopSettings", news);
+      setSaved(kept);
+      // Whatever was typed meanwhile stays.
+      setChanges((now) =>
+        Object.fromEntries(
+          Object.entries(now).filter(([name, value]) => value !== changes[name as keyof Changes]),
+        ),
+      );
+      setAnswer({ text: whatWasSaved(news, kept), isError: false });
+    } catch (failure) {
+      setAnswer({ text: messageOf(failure), isError: true });
+    }
+  };
+  return (
+    <form id="settings" onSubmit={save}>
+      {settings.configManagedByProfile && (
+        <p class="muted">This profile brought its own configuration; it stays as it is.</p>
+      )}
+      <Fields
+        settings={settings}
+        changes={changes}
+        change={(more) => setChanges((others) => ({ ...others, ...more }))}
+      />
+      <div class="row">
+        <button type="submit" class="main">
+          Save
+        </button>
+        <span role="status" class={answer.isError ? "error" : "muted"}>
+          {answer.text}
+        </span>
+      </div>
+    </form>
+  );
+}
+
+/** The desktop may keep a value of its own where another setting decides. */
+function whatWasSaved({ model }: Changes, { model: kept }: Settings): string {
+  return model === undefined || model.trim() === kept
+    ? "Saved."
+    : `Saved, but the model stays ${kept}: the routing decides. Choose “${ROUTING.direct}” to name it yourself.`;
+}
+
+interface FieldsProps {
+  readonly settings: Settings;
+  readonly changes: Changes;
+  readonly change: (changes: Changes) => void;
+}
+
+function Fields({ settings, changes, change }: FieldsProps) {
+  const { providers, searchProviders } = settings;
+  const shown = { ...unchanged(settings, changes), ...changes };
+  const typed = (name: "model" | "baseUrl" | "apiKey" | "searchApiKey") => ({
+    id: name,
+    name,
+    autocomplete: "off" as const,
+    spellcheck: false,
+    value: shown[name],
+    onInput: ({ currentTarget }: { readonly currentTarget: HTMLInputElement }) =>
+      change({ [name]: currentTarget.value }),
+  });
+  const keyNote = (isSaved: boolean) =>
+    isSaved ? "✓ A key is saved. Type another one to replace it." : "No key is saved.";
+  return (
+    <>
+      <Section title="Model service">
+        <Field for="provider" label="Provider">
+          <Choice
+            id="provider"
+            value={shown.provider}
+            options={labels(providers)}
+            choose={(provider) => {
+              const { model, baseUrl } = unchanged(settings, { provider });
+              change({ provider, model, baseUrl });
+            }}
+          />
+        </Field>
+        <Field for="apiKey" label="API key" note={keyNote(shown.apiKeyConfigured)}>
+          <input type="password" {...typed("apiKey")} />
+        </Field>
+        <Field for="modelRoutingMode" label="Routing">
+          <Choice
+            id="modelRoutingMode"
+            value={shown.modelRoutingMode}
+            options={ROUTING}
+            choose={(modelRoutingMode) => change({ modelRoutingMode })}
+          />
+        </Field>
+        <Field
+          for="model"
+          label="Model"
+          note={shown.modelRoutingMode !== "direct" && "As long as models are routed, the routes decide."}
+        >
+          <input type="text" {...typed("model")} />
+        </Field>
+        <Field for="baseUrl" label="Address">
+          <input type="text" {...typed("baseUrl")} />
+        </Field>
+      </Section>
+      <Section title="Web search">
+        <Field for="searchProvider" label="Search provider">
+          <Choice
+            id="searchProvider"
+            value={shown.searchProvider}
+            options={labels(searchProviders)}
+            choose={(searchProvider) => change({ searchProvider })}
+          />
+        </Field>
+        <Field for="searchApiKey" label="Search key" note={keyNote(shown.searchApiKeyConfigured)}>
+          <input type="password" {...typed("searchApiKey")} />
+        </Field>
+      </Section>
+      <Section title="Privacy">
+        <label class="row">
+          <input
+            type="checkbox"
+            name="disableNetworkObservability"
+            checked={shown.disableNetworkObservability}
+            onInput={({ currentTarget }) => change({ disableNetworkObservability: currentTarget.checked })}
+          />
+          Turn network reporting off
+        </label>
+      </Section>
+    </>
+  );
+}
+
+const labels = (entries: readonly { readonly providerId: string; readonly label: string }[]) =>
+  Object.fromEntries(entries.map(({ providerId, label }) => [providerId, label]));
