@@ -149,7 +149,13 @@ describe("the main window's page", () => {
       page.run(`{ const link = document.querySelector('#guard-link');
         link.href = "${href}"; link.target = "${target}"; link.click() }`);
     await click(`${site.origin}/link`);
+    // A pop-up needs a true press, and each press opens one.
+    const button = { x: 5, y: 5, button: "left", clickCount: 1 };
+    for (const type of ["mousePressed", "mouseReleased"]) {
+      await page.send("Input.dispatchMouseEvent", { type, ...button });
+    }
     await click(`${site.origin}/popup`, "_blank");
+    await click(`${site.origin}/unasked`, "_blank");
     await page.run("location.href = '/api/companion/page'");
     await page.run("location.href = 'data:text/html,gone'").catch(() => {});
     await eventually(
@@ -164,6 +170,20 @@ describe("the main window's page", () => {
       await outside.run(`fetch("${api}", { mode: "no-cors" }).then(() => "answered", () => "failed")`),
     ).toBe("failed");
     expect(await page.run("[window.mark, location.pathname]")).toEqual([1, "/health"]);
+    expect(site.asked).not.toContain("/unasked");
+  });
+
+  it("comes back when a page that it embeds sends the window away", async () => {
+    const code = `open('${site.origin}/unasked'); top.location = 'about:blank'`;
+    await page.run(`{ window.mark = 2;
+      const frame = document.createElement("iframe");
+      frame.sandbox = "allow-scripts allow-popups allow-top-navigation";
+      frame.srcdoc = "<script>${code}</" + "script>";
+      document.body.append(frame) }`);
+    await page.until(
+      "window.mark === undefined && document.querySelector('#pulse')?.textContent === 'Connected'",
+    );
+    expect(site.asked).not.toContain("/unasked");
   });
 });
 

@@ -211,6 +211,11 @@ export interface Page {
   readonly loadFinished: Happening<void>;
   /** Before the page sees the key; a refused one never reaches it. */
   readonly keyPressed: Happening<KeyPress>;
+  /**
+   * The user presses a key or a mouse button in whatever frame of the page, or chooses something there in another way.
+   * Comes before what the page does about it. What a script makes up does not count.
+   */
+  readonly pressed: Happening<void>;
   readonly menuRequested: Happening<MenuRequest>;
   readonly consoleMessage: Happening<ConsoleMessage>;
   /** May repeat. */

@@ -14,8 +14,8 @@ export class MainDocuments {
   /** Windows whose last document did not arrive. */
   readonly #blank = new WeakSet<AppWindow>();
   #loads = 0;
-  /** A load of ours is under way: what the window shows now will not stay. */
-  #isChanging = false;
+  /** What a load of ours is bringing: the document that the window shows now will not stay. */
+  #coming: string | null = null;
 
   constructor(windows: Pick<DesktopWindows, "currentMainWindow">, bootPagePath: string) {
     this.#windows = windows;
@@ -24,10 +24,13 @@ export class MainDocuments {
 
   /** Called once for each main window, before its first load. */
   observe(window: AppWindow): void {
-    window.page.navigationCommitted.listen(({ isTopFrame, status }) => {
+    window.page.navigationCommitted.listen(({ isTopFrame, status, url }) => {
       if (!isTopFrame) return;
       if (status >= 400) this.#blank.add(window);
       else this.#blank.delete(window);
+      const isOurs = isDesktopRendererDocumentUrl(url) || url.startsWith("file:");
+      // The engine is still busy with the document that it has just told of.
+      if (!isOurs) setImmediate(() => this.#bringBack(window));
     });
   }
 
@@ -53,7 +56,7 @@ export class MainDocuments {
   /** Puts the Control UI back where the boot page stands. When it does not arrive, the boot page returns. */
   async loadDesktopRendererIntoCurrentWindow(): Promise<void> {
     const window = this.#windows.currentMainWindow();
-    if (!window || (!this.#isChanging && this.isCurrentWindowAtDesktopRenderer(window))) return;
+    if (!window || (this.#coming === null && this.isCurrentWindowAtDesktopRenderer(window))) return;
     try {
       await this.loadDesktopRenderer(window);
     } catch (error) {
@@ -71,14 +74,14 @@ export class MainDocuments {
   async restoreMainWindowToBootPage(): Promise<void> {
     const window = this.#windows.currentMainWindow();
     const isThere = window && !this.#blank.has(window) && window.page.url.startsWith("file:");
-    if (this.#isChanging || !isThere) await this.loadBootPage();
+    if (this.#coming !== null || !isThere) await this.loadBootPage();
   }
 
   /** Answers false when another load took this one's place. */
   async load(window: AppWindow, url: string): Promise<boolean> {
     this.#loads += 1;
     const load = this.#loads;
-    this.#isChanging = true;
+    this.#coming = url;
     try {
       await window.page.load(url);
       return load === this.#loads;
@@ -88,7 +91,14 @@ export class MainDocuments {
       this.#blank.add(window);
       throw error;
     } finally {
-      if (load === this.#loads) this.#isChanging = false;
+      if (load === this.#loads) this.#coming = null;
     }
+  }
+
+  /** An embedded page can put an empty document in place of ours, and no question comes before that. */
+  #bringBack(window: AppWindow): void {
+    const load =
+      this.#coming === null ? this.loadDesktopRendererIntoCurrentWindow() : this.load(window, this.#coming);
+    load.catch(() => {});
   }
 }

@@ -107,15 +107,51 @@ describe("the main window's page", () => {
     ["pellowmarsh-app://desktop/api/system/status", []],
   ])("never goes to %s", (address, opened) => {
     expect(page.navigate(address)).toBe(false);
+    page.click();
     expect(page.openWindow(address)).toBeNull();
     expect(host.asked("openLink")).toEqual([...opened, ...opened]);
     expect(page.url).toBe(CONTROL_UI);
   });
 
-  it("keeps our own origin out of its child frames", () => {
+  it.each([
+    ["https://example.test/next", true],
+    ["chrome-extension://mhjfbmdgcfjbbpaeojofohoefgiehjai/index.html", true],
+    ["pellowmarsh-app://desktop/api/x", false],
+    ["search-ms:query=x", false],
+    ["file:///etc/passwd", false],
+  ])("lets a child frame go to %s: %s", (address, isAllowed) => {
     const frame = page.addFrame("https://example.test/");
-    expect(page.navigate("pellowmarsh-app://desktop/api/x", { frame })).toBe(false);
-    expect(page.navigate("https://example.test/next", { frame })).toBe(true);
+    expect(page.navigate(address, { frame })).toBe(isAllowed);
+  });
+
+  it("opens one address for each press of the user, soon after it, unless the Control UI itself goes there", async () => {
+    const initiator = page.addFrame("https://example.test/");
+    const opened = () => host.asked("openLink").length;
+    page.openWindow("https://a.test/");
+    page.navigate("https://b.test/", { initiator });
+    expect(opened()).toBe(0);
+
+    page.press("Enter");
+    for (const _ of [1, 2]) page.openWindow("https://a.test/");
+    expect(opened()).toBe(1);
+    page.click();
+    page.navigate("https://b.test/", { initiator });
+    expect(opened()).toBe(2);
+
+    page.click();
+    await clock.advance(5001);
+    page.openWindow("https://a.test/");
+    expect(opened()).toBe(2);
+    page.navigate("https://sign-in.test/");
+    expect(opened()).toBe(3);
+  });
+
+  it("comes back when an embedded page has put an empty document in its place", async () => {
+    page.navigate("about:blank", { initiator: page.addFrame("https://example.test/") });
+    await settle();
+    expect(page.url).toBe("about:blank");
+    await settle();
+    expect(page.url).toBe(CONTROL_UI);
   });
 
   it("leaves for another of our pages only when no browser tab is lost against the user's will", async () => {

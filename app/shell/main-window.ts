@@ -14,7 +14,7 @@ import { installDesktopReloadShortcuts, installDesktopZoomShortcuts } from "./wi
 import type { WindowsSessionEnd } from "./windows-session-end.ts";
 
 export interface MainWindowDeps extends Pick<PageHealthDeps, "clock" | "exit" | "log"> {
-  readonly platform: Pick<Platform, "application" | "windows" | "menus" | "fileManager">;
+  readonly platform: Pick<Platform, "application" | "windows" | "menus" | "fileManager" | "storages">;
   readonly startupLog: DesktopLog;
   readonly homeDir: string;
   readonly appIconPath: string;
@@ -134,7 +134,7 @@ export class MainWindow {
       previewLeases.revokeAll().catch(() => {});
     };
     watchPageHealth(window, { ...this.#deps, homeDirectory: homeDir, releaseDocuments });
-    guardMainWindow(window, { ...this.#deps, fileManager: platform.fileManager, releaseDocuments });
+    guardMainWindow(window, { ...this.#deps, ...platform, releaseDocuments });
   }
 
   #logArrival(page: Page): void {

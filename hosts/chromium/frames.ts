@@ -26,6 +26,11 @@ export class ChromiumFrame implements Frame {
     return this.parent?.top ?? this;
   }
 
+  /** Whether this is the other frame, or lies inside it. */
+  isIn(other: ChromiumFrame): boolean {
+    return this === other || this.parent?.isIn(other) === true;
+  }
+
   moveTo(browserUrl: string): void {
     this.#url = addressToShell(browserUrl);
   }

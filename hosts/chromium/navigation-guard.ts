@@ -20,6 +20,8 @@ export class NavigationGuard {
   #isRequested = false;
   #next: { readonly frame: ChromiumFrame; readonly url: string } | null = null;
   #initiator: ChromiumFrame | null = null;
+  /** The frames of other sites, by the session in which the browser speaks of what they do. */
+  readonly #foreign = new Map<string | undefined, string>();
 
   constructor(page: ChromiumPage) {
     this.#page = page;
@@ -42,12 +44,18 @@ export class NavigationGuard {
     return this.#ask(frame, addressToShell(browserUrl), isRedirect, isRedirect ? null : this.#initiator);
   }
 
-  /** A page wants to go somewhere. What the browser would not hold is decided here. */
-  requested(frame: ChromiumFrame, url: string): void {
-    this.#initiator = frame;
+  hasOwnSession(sessionId: string, frameId: string): void {
+    this.#foreign.set(sessionId, frameId);
+  }
+
+  /** A page wants to send a frame somewhere. What the browser would not hold is decided here. */
+  requested(frame: ChromiumFrame, url: string, sessionId: string | undefined): void {
+    const foreign = this.#page.services.frames.find(this.#foreign.get(sessionId));
+    const initiator = foreign && !frame.isIn(foreign) ? foreign : frame;
+    this.#initiator = initiator;
     let mayLeave = true;
     if (!HELD.test(url) && !/^(about|javascript):/i.test(url)) {
-      mayLeave = this.#ask(frame, url, false, frame);
+      mayLeave = this.#ask(frame, url, false, initiator);
       if (OWN_SCHEME.test(url)) {
         // Begun now, it would be cancelled by the navigation that is still under way.
         this.#next = mayLeave ? { frame, url: addressToBrowser(url) } : null;

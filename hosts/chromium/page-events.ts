@@ -31,8 +31,11 @@ export function watchSession(page: ChromiumPage, session: Session): void {
   });
   session.on("Page.frameRequestedNavigation", ({ frameId, url, disposition }) => {
     const frame = frames.find(frameId);
-    if (frame && disposition === "currentTab") guard.requested(frame, url);
+    if (frame && disposition === "currentTab") guard.requested(frame, url, session.id);
   });
+  session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) =>
+    guard.hasOwnSession(sessionId, targetInfo.targetId),
+  );
   session.on("Page.frameStartedNavigating", ({ frameId, url, loaderId, navigationType }) => {
     const frame = frames.find(frameId);
     // The application learns of a step within the document when it is done.
@@ -153,6 +156,8 @@ export function receiveFromPage(page: ChromiumPage, message: FromPage, context: 
     }
   } else if (message.kind === "mouse") {
     page.mousePressed.raise();
+  } else if (message.kind === "press") {
+    page.pressed.raise();
   } else if (message.kind === "menu") {
     page.menuRequested.raise({ ...message.menu, link: addressToShell(message.menu.link), frame });
   } else {

@@ -68,6 +68,7 @@ export type FromPage =
   | { readonly kind: "visibility"; readonly isVisible: boolean }
   | { readonly kind: "key"; readonly press: WireKey }
   | { readonly kind: "mouse" }
+  | { readonly kind: "press" }
   | { readonly kind: "menu"; readonly menu: WireMenu }
   | { readonly kind: "cursor"; readonly cursor: string }
   | { readonly kind: "viewPointer"; readonly view: number; readonly pointer: WirePointer }

@@ -13,6 +13,10 @@ export interface Deeds {
   hasBridge(page: Page, frame: "top" | "child"): Promise<boolean>;
   /** The page goes somewhere by itself. */
   follow(page: Page, url: string): Promise<void>;
+  /** A page of nobody's origin, embedded in this one, sends the whole page somewhere. */
+  sendAway(page: Page, url: string): Promise<void>;
+  /** Such a page asks the origin of the page that embeds it. */
+  askAsStranger(page: Page, path: string): Promise<void>;
   /** The page asks for a new window. */
   openWindow(page: Page, url: string): Promise<void>;
   /** The page asks the user before it is left. */

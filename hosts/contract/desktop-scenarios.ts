@@ -49,14 +49,17 @@ export const desktopScenarios: readonly Scenario[] = [
     },
   },
   {
-    name: "a refused key never reaches the page",
+    name: "a press is told, and a refused key never reaches the page",
     async run(host) {
       const window = openWindow(host);
       const { page } = window;
       await page.load(HOME);
       window.show();
       await until(() => window.isFocused, "the window's focus");
+      let presses = 0;
+      page.pressed.listen(() => presses++);
       assert.equal(await host.deeds.press(page, "a"), true);
+      assert.ok(presses > 0);
       page.keyPressed.listen((press) => {
         if (press.key === "b") press.refuse();
       });

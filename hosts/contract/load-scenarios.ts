@@ -6,6 +6,7 @@ import {
   HOME,
   listen,
   openWindow,
+  PAGE,
   recordLoads,
   roundTrip,
   type Scenario,
@@ -74,6 +75,33 @@ export const loadScenarios: readonly Scenario[] = [
     },
   },
   {
+    name: "an embedded page that sends the whole page away is named; nobody is asked about an empty document",
+    async run(host) {
+      const { page } = openWindow(host);
+      await page.load(HOME);
+      const events = recordLoads(page);
+      const asked: unknown[] = [];
+      page.willNavigate.listen((navigation) => {
+        if (!navigation.isTopFrame) return;
+        const { url, initiator } = navigation;
+        asked.push([url, initiator !== null && initiator.treeId !== page.topFrame?.treeId]);
+        navigation.refuse();
+      });
+      const away = "https://elsewhere.test/";
+      await host.deeds.sendAway(page, away);
+      await until(() => asked.length > 0, "the question about the navigation");
+      await roundTrip(host, page);
+      assert.deepEqual(asked, [[away, true]]);
+
+      await host.deeds.sendAway(page, "about:blank");
+      await until(() => events.some((event) => /^committed.*about:blank$/.test(event)), "the empty document");
+      assert.equal(asked.length, 1);
+      await page.load(HOME);
+      assert.equal(page.url, HOME);
+      page.window?.destroy();
+    },
+  },
+  {
     name: "a server's redirect can be refused, also that of the application's own load",
     async run(host) {
       const server = createWebServer((request, response) => {
@@ -114,6 +142,23 @@ export const loadScenarios: readonly Scenario[] = [
         text: "POST pellowmarsh-app://desktop body",
       });
       page.window?.destroy();
+    },
+  },
+  {
+    name: "a private address hears when nobody's origin asks",
+    async run({ platform: { storages, views }, deeds }) {
+      const storage = storages.openStorage("asked");
+      const origins: unknown[] = [];
+      await storage.serve("pellowmarsh-app", async (request) => {
+        if (request.url.endsWith("/ask")) origins.push(request.headers.get("origin"));
+        return new Response("<!doctype html><body>", { headers: { "content-type": "text/html" } });
+      });
+      const { page } = views.createView({ ...PAGE, storage });
+      await page.load(HOME);
+      await deeds.askAsStranger(page, "/ask");
+      await until(() => origins.length > 0, "the stranger's request");
+      assert.deepEqual(origins, ["null"]);
+      page.close({ askPage: false });
     },
   },
   {

@@ -46,6 +46,14 @@ describeHost("memory", async (): Promise<HostUnderTest> => {
       answerQuitDialog: async (page, answer) => void use(page, "quitDialogRespond", answer),
       hasBridge: async (page, frame) => bridgeIn(page, frame) !== undefined,
       follow: async (page, url) => void memory(page).navigate(url),
+      sendAway: async (page, url) => {
+        const own = memory(page);
+        own.navigate(url, { initiator: own.addFrame("about:srcdoc") });
+      },
+      askAsStranger: async (page, path) => {
+        const request = new Request(new URL(path, page.url), { headers: { origin: "null" } });
+        await memory(page).storage.answer(request);
+      },
       openWindow: async (page, url) => void memory(page).openWindow(url),
       wantToStay: async (page) => {
         memory(page).wantsToStay = true;

@@ -38,6 +38,14 @@ export const scriptDeeds: Deeds = {
     await run(page, `setTimeout(() => { location.href = ${json(url)}; }); 0`);
   },
 
+  async sendAway(page, url) {
+    await embed(page, `top.location = ${json(url)}`);
+  },
+
+  async askAsStranger(page, path) {
+    await embed(page, `fetch(${json(path)})`);
+  },
+
   async openWindow(page, url) {
     await run(page, `window.open(${json(url)}, "_blank"); 0`);
   },
@@ -57,7 +65,9 @@ export const scriptDeeds: Deeds = {
     if (isAttachedHere) page.devTools.attach("1.3");
     const code = `Key${key.toUpperCase()}`;
     const windowsVirtualKeyCode = key.toUpperCase().charCodeAt(0);
-    const common = { key, code, windowsVirtualKeyCode, modifiers: 2 };
+    // Without the second code, an engine takes the press for the page's own affair.
+    const codes = { windowsVirtualKeyCode, nativeVirtualKeyCode: windowsVirtualKeyCode };
+    const common = { key, code, ...codes, modifiers: 2 };
     await page.devTools.send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...common });
     await page.devTools.send("Input.dispatchKeyEvent", { type: "keyUp", ...common });
     if (isAttachedHere) page.devTools.detach();
@@ -93,5 +103,14 @@ export const scriptDeeds: Deeds = {
 
 const run = (page: Page, code: string): Promise<unknown> => page.runScript(code);
 const json = (value: unknown) => JSON.stringify(value);
+/** Runs a script in a new frame that has no origin. */
+const embed = (page: Page, code: string) =>
+  run(
+    page,
+    `document.body.append(Object.assign(document.createElement("iframe"), {
+      sandbox: "allow-scripts allow-top-navigation",
+      srcdoc: ${json(`<script>${code}</script>`)},
+    })); 0`,
+  );
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null;

@@ -26,6 +26,7 @@ export class ElectronBridge extends BridgeHub {
       const sender = senderOf(event);
       if (sender) this.deliver(channel, sender, value);
     });
+    ipcMain.on("pressed", ({ sender }) => pages.of(sender)?.pressed.raise());
     ipcMain.on("ask", (event, value: Plain) => {
       const sender = senderOf(event);
       const reply = (text: string | null) => {

@@ -75,10 +75,13 @@ export function raisePageEvents(page: ElectronPage, contents: WebContents): void
 
   contents.on("before-input-event", (event, { type, key, code, control, alt, meta, shift }) => {
     if (type !== "keyDown") return;
+    page.pressed.raise();
     if (refused(page.keyPressed, { key, code, control, alt, meta, shift })) event.preventDefault();
   });
   contents.on("before-mouse-event", (_event, { type }) => {
-    if (type === "mouseDown") page.mousePressed.raise();
+    if (type !== "mouseDown") return;
+    page.mousePressed.raise();
+    page.pressed.raise();
   });
   contents.on("zoom-changed", () => page.zoomChanged.raise());
   contents.on("context-menu", (_event, menu) =>

@@ -97,6 +97,7 @@ export class PageLoads {
     });
     if (verdict === "cancel") return { code: "ERR_BLOCKED_BY_CLIENT", number: -20 };
     const scheme = new URL(url).protocol.slice(0, -1);
+    if (scheme === "about") return { status: -1 };
     if (!scheme.startsWith("pellowmarsh-")) return this.#world.answers.load(url, page);
     if (!page.storage.serves(scheme)) return { code: "ERR_UNKNOWN_URL_SCHEME", number: -302 };
     const response = await page.storage.answer(new Request(url));

@@ -213,11 +213,19 @@ export class MemoryPage extends PageSignals implements Page {
   // What a page or its user does.
 
   /** The page goes somewhere by itself. Answers whether it may; the load then goes on, and `settle` waits for it. */
-  navigate(url: string, from: { readonly frame?: MemoryFrame; readonly isRedirect?: boolean } = {}): boolean {
-    const frame = from.frame ?? this.#topFrame;
+  navigate(
+    url: string,
+    from: {
+      readonly frame?: MemoryFrame;
+      readonly isRedirect?: boolean;
+      readonly initiator?: MemoryFrame;
+    } = {},
+  ): boolean {
+    const { frame = this.#topFrame, isRedirect = false, initiator = frame } = from;
     const isTopFrame = frame === this.#topFrame;
-    const isRedirect = from.isRedirect ?? false;
-    if (refused(this.willNavigate, { url, frame, isTopFrame, isRedirect, initiator: frame })) return false;
+    const isAsked = !/^(?:about|javascript):/i.test(url);
+    if (isAsked && refused(this.willNavigate, { url, frame, isTopFrame, isRedirect, initiator }))
+      return false;
     if (isTopFrame) {
       if (this.staysWhenAsked()) return false;
       // Nobody waits for a load that the page began; `loadFailed` tells its failure.
@@ -229,8 +237,15 @@ export class MemoryPage extends PageSignals implements Page {
     return true;
   }
 
+  /** The user clicks somewhere in the page. */
+  click(): void {
+    this.mousePressed.raise();
+    this.pressed.raise();
+  }
+
   /** The user presses a key. Answers whether the page gets it. */
   press(key: string, held: Partial<Omit<KeyPress, "key" | "refuse">> = {}): boolean {
+    this.pressed.raise();
     const code = /^[a-z]$/i.test(key) ? `Key${key.toUpperCase()}` : key;
     return !refused(this.keyPressed, {
       key,

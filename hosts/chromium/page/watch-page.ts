@@ -7,6 +7,9 @@ export function watchPage(line: HostLine, place: "window" | "view"): void {
   addEventListener("mousedown", (event) => event.isTrusted && line.tell({ kind: "mouse" }), {
     capture: true,
   });
+  for (const name of ["keydown", "mousedown", "click"] as const) {
+    addEventListener(name, (event) => event.isTrusted && line.tell({ kind: "press" }), { capture: true });
+  }
   addEventListener("contextmenu", (event) => {
     // A page that has its own menu prevents the event.
     if (!event.isTrusted || event.defaultPrevented) return;
