@@ -41,6 +41,32 @@ function isLost(error: Error): boolean {
   return error instanceof SessionClosed || /target crashed|target navigated|context/i.test(error.message);
 }
 
+/** These bring along all that the page uploads, which in the end does not fit into one text any more. */
+const WITH_UPLOAD = /^{"method":"(Fetch\.requestPaused|Network\.requestWillBeSent)"/;
+const LARGE = 16 * 1024 * 1024;
+
+function withoutUpload(message: Buffer): Buffer {
+  if (message.length < LARGE || !WITH_UPLOAD.test(message.toString("latin1", 0, 100))) return message;
+  const kept: Buffer[] = [];
+  let end = 0;
+  for (const name of ['"postData":"', '"bytes":"']) {
+    for (let start = message.indexOf(name, end); start >= 0; start = message.indexOf(name, end)) {
+      kept.push(message.subarray(end, start + name.length));
+      end = endOfText(message, start + name.length);
+    }
+  }
+  return Buffer.concat([...kept, message.subarray(end)]);
+}
+
+/** The quote that closes a JSON text: one with an even number of backslashes before it. */
+function endOfText(message: Buffer, start: number): number {
+  for (let end = message.indexOf('"', start); ; end = message.indexOf('"', end + 1)) {
+    let slashes = 0;
+    while (message[end - 1 - slashes] === 92) slashes++;
+    if (slashes % 2 === 0) return end;
+  }
+}
+
 /** The browser's DevTools pipe: JSON texts, each ended by a zero byte, for any number of sessions. */
 export class Connection {
   readonly browser = new Session(this);
@@ -61,7 +87,9 @@ export class Connection {
       let start = 0;
       for (let end = chunk.indexOf(0); end >= 0; end = chunk.indexOf(0, start)) {
         parts.push(chunk.subarray(start, end));
-        this.#receive(JSON.parse(Buffer.concat(parts.splice(0)).toString()) as Message);
+        const message = Buffer.concat(parts.splice(0));
+        // Each in a task of its own: else an event would overtake the promise of an earlier answer.
+        setImmediate(() => this.#receive(JSON.parse(withoutUpload(message).toString()) as Message));
         start = end + 1;
       }
       if (start < chunk.length) parts.push(chunk.subarray(start));
