@@ -9,7 +9,19 @@ import { findBrowser } from "./find-browser.ts";
 import { noteHolder, profileIsFree } from "./profile-holder.ts";
 import { Connection, type Session, SessionClosed } from "./protocol.ts";
 import { PROXY_USER } from "./storage-proxy.ts";
+import type { ViewWindow } from "./view-window.ts";
 import { BrowserZoom } from "./zoom.ts";
+
+/** The last three are hidden pages of the address bar, which cost each view more memory than its own page. */
+const DISABLED_FEATURES = [
+  "BackForwardCache",
+  "MediaRouter",
+  "OptimizationHints",
+  "Translate",
+  "WebUIOmniboxAimPopup",
+  "WebUIOmniboxFullPopup",
+  "WebUIOmniboxPopup",
+];
 
 /** It stays off the network by itself, asks nothing and shows nothing of its own. */
 const FLAGS = [
@@ -23,7 +35,7 @@ const FLAGS = [
   "--disable-component-update",
   "--disable-default-apps",
   "--disable-domain-reliability",
-  "--disable-features=BackForwardCache,MediaRouter,OptimizationHints,Translate",
+  `--disable-features=${DISABLED_FEATURES.join(",")}`,
   "--disable-hang-monitor",
   "--disable-popup-blocking",
   "--disable-quic",
@@ -65,6 +77,8 @@ export interface BrowserOptions {
   readonly log: (text: string) => void;
   /** It could not start, or it has gone although nobody here ended it. */
   readonly ended: (error: Error) => void;
+  /** Which requests wait for the host. The browser puts a server's question for a password to it only about these. */
+  readonly held: readonly Protocol.Fetch.RequestPattern[];
   /** Decides about each document that is about to be requested. */
   readonly mayLoad: (request: Protocol.Fetch.RequestPausedEvent) => boolean;
 }
@@ -74,6 +88,8 @@ export class Browser {
   readonly connection: Promise<Connection>;
   readonly zoom: BrowserZoom;
   readonly owners = new Map<string, TargetOwner>();
+  /** The views that need their window just now, and its id. */
+  readonly windowsUp = new Map<ViewWindow, number>();
   readonly #options: BrowserOptions;
   readonly #arrived = new Map<string, Target>();
   readonly #awaited = new Map<string, (target: Target) => void>();
@@ -237,7 +253,9 @@ export class Browser {
     });
     browser.on("Fetch.requestPaused", (request) => {
       const { requestId } = request;
-      const mayLoad = !this.#refused.has(request.frameId) && this.#options.mayLoad(request);
+      const mayLoad =
+        !this.#refused.has(request.frameId) &&
+        (request.resourceType !== "Document" || this.#options.mayLoad(request));
       const answer = mayLoad
         ? browser.send("Fetch.continueRequest", { requestId })
         : browser.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
@@ -252,13 +270,13 @@ export class Browser {
         requestId,
         authChallengeResponse: isOurs
           ? { response: "ProvideCredentials", ...credentials }
-          : { response: "Default" },
+          : { response: "CancelAuth" },
       });
     });
     const filter = [{ type: "page" }];
     await Promise.all([
       browser.send("Fetch.enable", {
-        patterns: [{ urlPattern: "*", resourceType: "Document" }],
+        patterns: [...this.#options.held],
         handleAuthRequests: true,
       }),
       browser.send("Target.setDiscoverTargets", { discover: true, filter }),

@@ -1,7 +1,11 @@
 import { join } from "node:path";
-import { Browser } from "./browser.ts";
+import { Browser, type BrowserOptions } from "./browser.ts";
 import type { Frames } from "./frames.ts";
 import type { ChromiumStorages } from "./storage.ts";
+
+const DOCUMENTS = [{ urlPattern: "*", resourceType: "Document" }] as const;
+/** Other people's pages need it all: a request that is not held and meets a question for a password waits for ever. */
+const EVERYTHING = [...DOCUMENTS, { urlPattern: "http://*" }, { urlPattern: "https://*" }];
 
 export interface BrowsersOptions {
   readonly headless: boolean;
@@ -36,7 +40,7 @@ export class Browsers {
     if (this.#windows) return this.#windows;
     const { headless, devToolsPort } = this.#options;
     const { mainStorage } = this.#storages;
-    this.#windows = this.#start("browser", this.#options.ended, async () => [
+    this.#windows = this.#start("browser", DOCUMENTS, this.#options.ended, async () => [
       `--proxy-server=http://127.0.0.1:${await mainStorage.proxy.port}`,
       // Every window begins like this, and is moved to its place before it shows anything.
       "--window-position=0,0",
@@ -60,7 +64,7 @@ export class Browsers {
       // The application loses its views, and can open others.
       for (const owner of [...owners]) owner.ended();
     };
-    this.#views = this.#start("browser-views", ended, async () => {
+    this.#views = this.#start("browser-views", EVERYTHING, ended, async () => {
       const { browser } = await windows.connection;
       const { userAgent } = await browser.send("Browser.getVersion");
       return [
@@ -86,7 +90,12 @@ export class Browsers {
     this.#windows?.end();
   }
 
-  #start(name: string, ended: (error: Error) => void, flags: () => Promise<readonly string[]>): Browser {
+  #start(
+    name: string,
+    held: BrowserOptions["held"],
+    ended: BrowserOptions["ended"],
+    flags: BrowserOptions["flags"],
+  ): Browser {
     const { locale, log } = this.#options;
     return new Browser({
       profileDir: join(this.#folder(), name),
@@ -97,6 +106,7 @@ export class Browsers {
       ],
       proxyPassword: this.#storages.proxyPassword,
       log,
+      held,
       ended,
       mayLoad: ({ frameId, request, redirectedRequestId }) => {
         const frame = this.#frames.find(frameId);

@@ -2,6 +2,7 @@ import { Signal } from "../../app/core/signal.ts";
 import type { DevToolsChannel } from "../../app/platform/devtools.ts";
 import type { Browser } from "./browser.ts";
 import type { PassingKeys } from "./input.ts";
+import type { PagePlace } from "./page.ts";
 import type { PageTarget } from "./page-target.ts";
 import type { Session } from "./protocol.ts";
 
@@ -12,10 +13,12 @@ export class ChromiumDevTools implements DevToolsChannel {
   readonly #browser: Browser;
   readonly #target: PageTarget;
   readonly #keys: PassingKeys;
+  readonly #place: PagePlace;
   #session: Promise<Session> | null = null;
 
-  constructor(browser: Browser, target: PageTarget, keys: PassingKeys) {
+  constructor(browser: Browser, target: PageTarget, keys: PassingKeys, place: PagePlace) {
     this.#keys = keys;
+    this.#place = place;
     this.#browser = browser;
     this.#target = target;
   }
@@ -44,11 +47,10 @@ export class ChromiumDevTools implements DevToolsChannel {
 
   async send(method: string, parameters?: object, sessionId?: string): Promise<unknown> {
     if (!this.#session) throw new Error("The page's DevTools are not attached.");
-    const session = await this.#session;
-    const answer = await (sessionId === undefined ? session : session.other(sessionId)).forward(
-      method,
-      parameters,
-    );
+    const own = await this.#session;
+    const session = sessionId === undefined ? own : own.other(sessionId);
+    const ask = () => session.forward(method, parameters);
+    const answer = await (method === "Page.captureScreenshot" ? this.#place.whileUp(ask) : ask());
     // A key counts as sent when the page has it, and not when the host has held it back.
     if (method === "Input.dispatchKeyEvent") {
       const page = await this.#target.ready;

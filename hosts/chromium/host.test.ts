@@ -103,6 +103,19 @@ test("a page gets 100 MB of its own address as a stream, and giving up reaches t
   page.window?.destroy();
 });
 
+test("a page uploads 100 MB at once", async () => {
+  await host.platform.storages.mainStorage.serve("pellowmarsh-app", async ({ url, body }) => {
+    if (url === HOME) return html("");
+    let size = 0;
+    for await (const part of body ?? []) size += part.length;
+    return Response.json(size);
+  });
+  const { page } = await openWindow();
+  const upload = `fetch("/file", { method: "POST", body: new Uint8Array(1e8) }).then((answer) => answer.json())`;
+  expect(await page.runScript(upload)).toBe(1e8);
+  page.window?.destroy();
+});
+
 test("a WebSocket and a request to another server name the page's own origin", async () => {
   const origins: (string | undefined)[] = [];
   const observed: string[] = [];
@@ -190,6 +203,54 @@ test("an embedded view is drawn into its window, and takes clicks, keys and anot
   await type("b");
   await until(async () => (await written()) === "ab");
   window.destroy();
+});
+
+test("a hidden view has its picture taken in its newest size, also by somebody who gives it the focus", async () => {
+  const { storages, views } = host.platform;
+  await storages.mainStorage.serve("pellowmarsh-app", async () => html(""));
+  const storage = storages.openStorage("hidden");
+  await storage.serve("pellowmarsh-artifact", async () => html("words"));
+  const window = await openWindow();
+  const view = views.createView({ ...PAGE, storage });
+  view.bounds = { x: 0, y: 0, width: 300, height: 200 };
+  window.addView(view);
+  view.isVisible = true;
+  await view.page.load("pellowmarsh-artifact://one/");
+  const { devTools } = view.page;
+  devTools.attach("1.3");
+  await devTools.send("Emulation.setFocusEmulationEnabled", { enabled: true });
+
+  view.isVisible = false;
+  view.bounds = { x: 0, y: 0, width: 400, height: 250 };
+  const [picture] = await Promise.all([view.page.capture(), devTools.send("Page.captureScreenshot")]);
+  expect([picture.width, picture.height]).toEqual([400, 250]);
+  view.bounds = { x: 0, y: 0, width: 320, height: 240 };
+  view.isVisible = true;
+  await until(async () => (await view.page.runScript("innerWidth")) === 320);
+  window.destroy();
+});
+
+test("a question for a password that nobody answers leaves the page with the server's refusal", async () => {
+  const refusal = { status: 401, headers: { "www-authenticate": `Basic realm="closed"` } };
+  const server = createServer((_request, response) => {
+    response.writeHead(refusal.status, { ...refusal.headers, "content-type": "text/html" }).end("closed");
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const address = server.address();
+  const { storages, views } = host.platform;
+  await storages.mainStorage.serve("pellowmarsh-app", async ({ url }) =>
+    url === HOME ? html("") : new Response("closed", refusal),
+  );
+  const { page } = await openWindow();
+  const view = views.createView({ ...PAGE, storage: storages.openStorage("closed") });
+  await view.page.load(`http://127.0.0.1:${typeof address === "object" && address ? address.port : 0}/`);
+  expect(await view.page.runScript("document.body.innerText")).toBe("closed");
+  for (const asking of [page, view.page]) {
+    expect(await asking.runScript(`fetch("/api").then(({ status }) => status)`)).toBe(401);
+  }
+  view.page.close({ askPage: false });
+  page.window?.destroy();
+  server.close();
 });
 
 test("alerts, message boxes and menus wait on the desk for an answer", async () => {

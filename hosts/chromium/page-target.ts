@@ -1,5 +1,4 @@
 import type { Protocol } from "devtools-protocol";
-import type { Size } from "../../app/platform/events.ts";
 import type { PageScript } from "../../app/platform/pages.ts";
 import type { Browser, Target } from "./browser.ts";
 import type { Command, ParametersOf, Session } from "./protocol.ts";
@@ -62,12 +61,17 @@ export class PageTarget {
 
   /** Moves or sizes the page's window, or minimises it. */
   move(bounds: Protocol.Browser.Bounds): void {
-    this.#inWindow((browser, windowId) => browser.send("Browser.setWindowBounds", { windowId, bounds }));
+    void this.inWindow((browser, windowId) => browser.send("Browser.setWindowBounds", { windowId, bounds }));
   }
 
-  /** Sizes what the page itself sees, whatever bars its window has. */
-  resize(size: Size): void {
-    this.#inWindow((browser, windowId) => browser.send("Browser.setContentsSize", { windowId, ...size }));
+  /** Gives the browser's window of this page something to do. */
+  async inWindow(act: (browser: Session, windowId: number) => Promise<void>): Promise<void> {
+    try {
+      const [{ browser }, windowId] = await Promise.all([this.#options.browser.connection, this.#windowId()]);
+      await act(browser, windowId);
+    } catch {
+      // The window may be gone by now; nothing else can be wrong with so little.
+    }
   }
 
   async windowState(): Promise<Protocol.Browser.WindowState | undefined> {
@@ -94,13 +98,6 @@ export class PageTarget {
     return [...this.#contexts.values()].findLast((context) => context.frameId === frameId) ?? null;
   }
 
-  #inWindow(act: (browser: Session, windowId: number) => Promise<void>): void {
-    Promise.all([this.#options.browser.connection, this.#windowId()])
-      .then(([{ browser }, windowId]) => act(browser, windowId))
-      // The window may be gone by now; nothing else can be wrong with so little.
-      .catch(() => {});
-  }
-
   #windowId(): Promise<number> {
     this.#window ??= this.ready.then(async ({ id }) => {
       const { browser } = await this.#options.browser.connection;
@@ -125,7 +122,12 @@ export class PageTarget {
     await Promise.all([
       session.send("Page.enable"),
       session.send("Runtime.enable"),
-      session.send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 }),
+      // What a page uploads would come along with the news of it: more than fits into one text, in the end.
+      session.send("Network.enable", {
+        maxTotalBufferSize: 0,
+        maxResourceBufferSize: 0,
+        maxPostDataSize: 1,
+      }),
       session.send("Log.enable"),
       session.send("Runtime.addBinding", { name: "hostCall", executionContextName: "host" }),
       runFirst(setup, "host"),

@@ -29,6 +29,8 @@ export interface PagePlace {
   readonly window: AppWindow | null;
   readonly hasKeyboard: boolean;
   giveKeyboard(): void;
+  /** Sees to it that the browser can take the picture, also of a page that is hidden. */
+  whileUp<T>(takePicture: () => Promise<T>): Promise<T>;
   applyZoom(factor: number): void;
   /** Whatever the page's own script noticed that concerns its place. */
   heard(message: FromPage): void;
@@ -112,7 +114,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
       watch: (session) => watchSession(this, session),
       receive: (message, context) => receiveFromPage(this, message, context),
     });
-    this.devTools = new ChromiumDevTools(browser, this.target, this.keys);
+    this.devTools = new ChromiumDevTools(browser, this.target, this.keys, place);
     services.pages.add(this);
     storage.pages.add(this);
     // The browser has failed to make the page, and will never tell of its end.
@@ -251,7 +253,9 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
 
   async capture(): Promise<Picture> {
     const { session } = await this.#live();
-    const { data } = await session.send("Page.captureScreenshot", { format: "png" }).catch(asGone);
+    const { data } = await this.place
+      .whileUp(() => session.send("Page.captureScreenshot", { format: "png" }))
+      .catch(asGone);
     const png = Buffer.from(data, "base64");
     // A PNG tells its size at a fixed place.
     return { png, width: png.readUInt32BE(16), height: png.readUInt32BE(20) };

@@ -45,6 +45,8 @@ const HOP_BY_HOP = [
   "transfer-encoding",
   "upgrade",
 ];
+/** Addresses of ours keep no cookies and ask for no password, as in any engine that knows them as a scheme. */
+const FOR_WEB_SERVERS = ["set-cookie", "www-authenticate"];
 const CHALLENGE = `Basic realm="Pellowmarsh development host"`;
 
 /** Whom a browser names to a proxy. */
@@ -208,8 +210,7 @@ export class StorageProxy {
 
     const headers: Record<string, string> = {};
     answer.headers.forEach((value, name) => {
-      // Addresses of ours keep no cookies, as in any engine that knows them as a scheme.
-      if (!HOP_BY_HOP.includes(name) && name !== "set-cookie") headers[name] = value;
+      if (!HOP_BY_HOP.includes(name) && !FOR_WEB_SERVERS.includes(name)) headers[name] = value;
     });
     const location = headers.location;
     if (location !== undefined) headers.location = addressToBrowser(location);

@@ -3,6 +3,7 @@ import type { View } from "../../app/platform/views.ts";
 import { refused } from "../common/asking.ts";
 import { sendKey } from "./input.ts";
 import { ChromiumPage, type PageParts, type PagePlace } from "./page.ts";
+import { ViewWindow } from "./view-window.ts";
 import type { ChromiumWindow } from "./window.ts";
 import type { FromPage } from "./wire.ts";
 
@@ -14,6 +15,7 @@ export class ChromiumView implements View, PagePlace {
   readonly kind = "view";
   readonly id: number;
   readonly page: ChromiumPage;
+  readonly #behind: ViewWindow;
   #window: ChromiumWindow | null = null;
   #bounds: Bounds = { x: 0, y: 0, width: 0, height: 0 };
   #isVisible = false;
@@ -25,6 +27,7 @@ export class ChromiumView implements View, PagePlace {
   constructor(parts: Omit<PageParts, "place">) {
     this.id = parts.services.nextId();
     this.page = new ChromiumPage({ ...parts, place: this });
+    this.#behind = new ViewWindow(this.page.target, parts.browser);
     this.page.target.ready
       .then(({ session }) =>
         session.on("Page.screencastFrame", ({ data, sessionId }) => {
@@ -57,7 +60,7 @@ export class ChromiumView implements View, PagePlace {
     const hasNewSize = width !== this.#bounds.width || height !== this.#bounds.height;
     this.#bounds = bounds;
     if (hasNewSize && width > 0 && height > 0) {
-      this.page.target.resize({ width, height });
+      this.#behind.size = { width, height };
       if (this.page.zoom !== 1) this.applyZoom(this.page.zoom);
     }
     this.#window?.placeViews();
@@ -70,8 +73,12 @@ export class ChromiumView implements View, PagePlace {
   set isVisible(isVisible: boolean) {
     if (this.isDestroyed || isVisible === this.#isVisible) return;
     this.#isVisible = isVisible;
-    this.page.target.move({ windowState: isVisible ? "normal" : "minimized" });
+    this.#behind.isShown = isVisible;
     this.#window?.placeViews();
+  }
+
+  whileUp<T>(takePicture: () => Promise<T>): Promise<T> {
+    return this.#behind.whileUp(takePicture);
   }
 
   setCornerRadius(radius: number): void {
@@ -147,6 +154,7 @@ export class ChromiumView implements View, PagePlace {
   }
 
   ended(): void {
+    this.#behind.isShown = false;
     this.leaveWindow();
   }
 

@@ -184,6 +184,11 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
     for (const [order, view] of this.#views.entries()) view.place(order);
   }
 
+  /** A hidden window stays where it is: on a screen it would show itself. */
+  whileUp<T>(takePicture: () => Promise<T>): Promise<T> {
+    return takePicture();
+  }
+
   giveKeyboard(): void {
     this.focusedView = null;
     this.page.tell({ kind: "focusView", view: null });

@@ -1,0 +1,63 @@
+import type { Size } from "../../app/platform/events.ts";
+import type { Browser } from "./browser.ts";
+import type { PageTarget } from "./page-target.ts";
+
+/**
+ * The browser's window behind a view: up while the view is shown or somebody takes its picture, else minimised. A page
+ * that another one has opened may be a tab in the same window, which then belongs to the one that is up.
+ */
+export class ViewWindow {
+  readonly #target: PageTarget;
+  readonly #browser: Browser;
+  #size: Size = { width: 0, height: 0 };
+  #isShown = false;
+  #pictures = 0;
+  #arranged: Promise<void> = Promise.resolve();
+
+  constructor(target: PageTarget, browser: Browser) {
+    this.#target = target;
+    this.#browser = browser;
+  }
+
+  set size(size: Size) {
+    this.#size = size;
+    this.#arrange();
+  }
+
+  set isShown(isShown: boolean) {
+    this.#isShown = isShown;
+    this.#arrange();
+  }
+
+  /** A hidden page that believes it has the focus never answers with its picture, so it comes up meanwhile. */
+  async whileUp<T>(takePicture: () => Promise<T>): Promise<T> {
+    this.#pictures++;
+    try {
+      this.#arrange();
+      await this.#arranged;
+      return await takePicture();
+    } finally {
+      this.#pictures--;
+      this.#arrange();
+    }
+  }
+
+  #arrange(): void {
+    this.#arranged = this.#target.inWindow(async (browser, windowId) => {
+      const { windowsUp } = this.#browser;
+      const isUp = this.#isShown || this.#pictures > 0;
+      const wasUp = windowsUp.delete(this);
+      const [other] = [...windowsUp].findLast(([, id]) => id === windowId) ?? [];
+      if (isUp) windowsUp.set(this, windowId);
+      const windowState = isUp ? "normal" : "minimized";
+      const { width, height } = isUp || !other ? this.#size : other.#size;
+      await Promise.all([
+        isUp !== wasUp &&
+          !other &&
+          browser.send("Browser.setWindowBounds", { windowId, bounds: { windowState } }),
+        // Refused while the window is away: it gets its size when it comes up again.
+        width * height > 0 && browser.send("Browser.setContentsSize", { windowId, width, height }),
+      ]);
+    });
+  }
+}
