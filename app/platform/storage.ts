@@ -3,10 +3,7 @@ import type { Frame, Page } from "./pages.ts";
 import type { SchemeName } from "./schemes.ts";
 
 export interface Storages {
-  /**
-   * Kept in the user-data directory. It has no rules: the Control UI gets the permissions that it asks for, and a
-   * download asks where to save.
-   */
+  /** Kept in the user-data directory. Without rules, every frame in it gets every permission that it asks for. */
   readonly mainStorage: Storage;
   /** In memory, without HTTP cache. A new name is a new, empty storage; views may share one. */
   openStorage(name: string): Storage;
@@ -26,7 +23,7 @@ export interface Storage {
   readonly name: string;
   /** Any number of listeners. They never delay or change a request. */
   observeRequests(listener: (request: { readonly url: string; readonly method: string }) => void): () => void;
-  /** Once, whole, before the first document from outside. What an opened storage's rules leave out is refused. */
+  /** Once, whole, before the first document from outside. What they leave out is refused; only requests pass. */
   setRules(rules: StorageRules): void;
   /** Stored data, cache and logins, all three tried. Never rejects. */
   clear(): Promise<void>;

@@ -137,6 +137,13 @@ it("starts to ready with a gateway of its own, and takes it along when it leaves
   expect(shell.records.filter(({ event }) => event === "startup_stage_attempt_started")).toHaveLength(1);
   expect(await shell.ask("getGatewayConnection")).toMatchObject({ status: "ready" });
 
+  const { rules } = shell.host.storages.mainStorage;
+  const mayUse = (name: string, frameUrl: string) =>
+    rules?.asksPermission?.({ page: shell.page, name, frameUrl, mediaTypes: [] });
+  expect(await mayUse("notifications", shell.page.url)).toBe(true);
+  expect(await mayUse("notifications", "https://embedded.test/")).toBe(false);
+  expect(await mayUse("openExternal", shell.page.url)).toBe(false);
+
   const status = new Request("pellowmarsh-app://desktop/api/system/status");
   expect((await shell.host.request("pellowmarsh-app", status)).status).toBe(200);
 });

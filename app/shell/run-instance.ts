@@ -13,6 +13,7 @@ import { desktopDeepLinkArguments } from "./deep-link-target.ts";
 import type { DeepLinks } from "./deep-links.ts";
 import type { DesktopWindows } from "./desktop-windows.ts";
 import { InstanceLock, sleepBlocking } from "./instance-lock.ts";
+import { mainStorageRules } from "./main-storage-rules.ts";
 import type { DesktopQuit } from "./quit/desktop-quit.ts";
 import type { RendererProtocol } from "./renderer-protocol.ts";
 import { answerSecondLaunches } from "./second-launch.ts";
@@ -106,7 +107,9 @@ async function runReadySequence(deps: InstanceDeps): Promise<void> {
   });
   application.willQuit.listen(stopTellingPages);
   application.setName("Pellowmarsh");
-  await deps.protocol.install(platform.storages.mainStorage);
+  const { mainStorage } = platform.storages;
+  mainStorage.setRules(mainStorageRules);
+  await deps.protocol.install(mainStorage);
 
   locale.settle();
   locale.changed.listen(() => {

@@ -71,7 +71,8 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     }
     page.setLoading(frameId, false);
   });
-  session.on("Network.requestWillBeSent", ({ requestId, request: { url, method } }) => {
+  session.on("Network.requestWillBeSent", ({ requestId, type, request: { url, method } }) => {
+    if (type === "Document") page.storage.expects(page, addressToShell(url));
     // The browser builds these ids from the renderer's process id.
     page.processId ||= Number(/^(\d+)\.\d+$/.exec(requestId)?.[1] ?? 0);
     page.storage.sent(addressToShell(url), method);

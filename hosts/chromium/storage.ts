@@ -2,14 +2,23 @@ import { randomUUID } from "node:crypto";
 import type { Protocol } from "devtools-protocol";
 import { Signal } from "../../app/core/signal.ts";
 import type { SchemeName } from "../../app/platform/schemes.ts";
-import type { CaptureSource, Storage, Storages } from "../../app/platform/storage.ts";
+import type { CaptureSource, Storage, StorageRules, Storages } from "../../app/platform/storage.ts";
 import type { Browser } from "./browser.ts";
 import { type Certificate, makeCertificate } from "./certificate.ts";
 import { NetworkFetch } from "./network-fetch.ts";
 import type { ChromiumPage } from "./page.ts";
-import { addressToBrowser } from "./private-addresses.ts";
+import { addressToBrowser, addressToShell } from "./private-addresses.ts";
 import { type SchemeHandler, StorageProxy } from "./storage-proxy.ts";
 import { notSupported } from "./unsupported.ts";
+
+/** What the browser lets the host decide about, by its own names and by those of the rules. */
+const PERMISSIONS = [
+  { browserName: "geolocation", name: "geolocation", mediaType: null },
+  { browserName: "notifications", name: "notifications", mediaType: null },
+  { browserName: "clipboard-read", name: "clipboard-read", mediaType: null },
+  { browserName: "camera", name: "media", mediaType: "video" },
+  { browserName: "microphone", name: "media", mediaType: "audio" },
+] as const;
 
 /** A partition: a browser context with a proxy of its own, which tells whose request it sees. */
 export class ChromiumStorage implements Storage {
@@ -21,6 +30,7 @@ export class ChromiumStorage implements Storage {
   readonly #network: NetworkFetch;
   readonly #contexts = new Map<Browser, Promise<string | undefined>>();
   readonly #origins = new Set<string>();
+  #rules: StorageRules | null = null;
   readonly #requests = new Signal<{ readonly url: string; readonly method: string }>();
 
   constructor(name: string, certificate: Certificate, password: string, network: NetworkFetch) {
@@ -60,8 +70,30 @@ export class ChromiumStorage implements Storage {
     return (isProxyFailure && this.proxy.failureOf(url)) || code;
   }
 
-  setRules(): void {
-    notSupported("rules for a storage");
+  /** Of the rules for the main storage, the one for held permissions decides; the browser itself asks for downloads. */
+  setRules(rules: StorageRules): void {
+    if (!this.isKept) notSupported("rules for an opened storage");
+    if (this.#rules) throw new Error(`The storage "${this.name}" has its rules already.`);
+    this.#rules = rules;
+  }
+
+  /** A page is about to load a document from there, whose first script already reads what it may do. */
+  expects(page: ChromiumPage, url: string): void {
+    const browserUrl = addressToBrowser(url);
+    if (!this.#rules || !/^https?:/i.test(browserUrl)) return;
+    const { origin } = new URL(browserUrl);
+    for (const { browserName, name, mediaType } of PERMISSIONS) {
+      const isHeld = this.#rules.holdsPermission?.({ page, name, origin: addressToShell(origin), mediaType });
+      const setting = isHeld ? "granted" : "denied";
+      for (const [browser] of this.#contexts) {
+        const command = { permission: { name: browserName }, setting, origin } as const;
+        browser.connection.then(
+          (connection) => connection.browser.command("Browser.setPermission", command),
+          // The browser's end has been told already.
+          () => {},
+        );
+      }
+    }
   }
 
   async clear(): Promise<void> {

@@ -9,7 +9,7 @@ export type Unsupported =
   | "copying an image"
   | "message ports"
   | "muting a page"
-  | "rules for a storage"
+  | "rules for an opened storage"
   | "searching in a page"
   | "the native updater"
   | "the tray";

@@ -15,6 +15,8 @@ export interface Deeds {
   follow(page: Page, url: string): Promise<void>;
   /** A page of nobody's origin, embedded in this one, sends the whole page somewhere. */
   sendAway(page: Page, url: string): Promise<void>;
+  /** Whether the page, or such a page inside it, may show notifications. */
+  mayNotify(page: Page, who: "page" | "stranger"): Promise<boolean>;
   /** Such a page asks the origin of the page that embeds it. */
   askAsStranger(page: Page, path: string): Promise<void>;
   /** The page asks for a new window. */

@@ -31,8 +31,17 @@ export async function prepare({ platform }: HostUnderTest, userDataDir: string):
   platform.bridge.handle("openArtifact", async () => {
     throw new Error("Untrusted request: “no”.");
   });
-  await serveSite(platform.storages.mainStorage);
+  const { mainStorage } = platform.storages;
+  mainStorage.setRules({
+    holdsPermission: ({ name, origin }) => mayNotify(name, origin),
+    asksPermission: async ({ name, frameUrl }) => mayNotify(name, frameUrl),
+    download: () => {},
+  });
+  await serveSite(mainStorage);
 }
+
+const mayNotify = (name: string, address: string) =>
+  name === "notifications" && address.startsWith("pellowmarsh-app://desktop");
 
 /** A small site: `/framed` holds a frame, `/echo` tells what arrived, `/never` does not answer. */
 export function serveSite(storage: Storage): Promise<void> {

@@ -145,6 +145,16 @@ export const loadScenarios: readonly Scenario[] = [
     },
   },
   {
+    name: "a permission of the main storage goes to whom its rules name, and to no frame inside",
+    async run(host) {
+      const { page } = openWindow(host);
+      await page.load(HOME);
+      assert.equal(await host.deeds.mayNotify(page, "page"), true);
+      assert.equal(await host.deeds.mayNotify(page, "stranger"), false);
+      page.window?.destroy();
+    },
+  },
+  {
     name: "a private address hears when nobody's origin asks",
     async run({ platform: { storages, views }, deeds }) {
       const storage = storages.openStorage("asked");

@@ -50,6 +50,11 @@ describeHost("memory", async (): Promise<HostUnderTest> => {
         const own = memory(page);
         own.navigate(url, { initiator: own.addFrame("about:srcdoc") });
       },
+      mayNotify: async (page, who) => {
+        const origin = who === "page" ? page.url : "";
+        const about = { page, name: "notifications", origin, mediaType: null };
+        return memory(page).storage.rules?.holdsPermission?.(about) ?? false;
+      },
       askAsStranger: async (page, path) => {
         const request = new Request(new URL(path, page.url), { headers: { origin: "null" } });
         await memory(page).storage.answer(request);

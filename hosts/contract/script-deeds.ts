@@ -42,6 +42,16 @@ export const scriptDeeds: Deeds = {
     await embed(page, `top.location = ${json(url)}`);
   },
 
+  async mayNotify(page, who) {
+    if (who === "page") return (await run(page, "Notification.permission")) === "granted";
+    const told = run(
+      page,
+      `new Promise((resolve) => addEventListener("message", ({ data }) => resolve(data), { once: true }))`,
+    );
+    await embed(page, `top.postMessage(Notification.permission, "*")`);
+    return (await told) === "granted";
+  },
+
   async askAsStranger(page, path) {
     await embed(page, `fetch(${json(path)})`);
   },

@@ -36,26 +36,11 @@ export function describeRequest(details: Details, pageOf: PageOf): StorageReques
 
 /** Puts every question of an opened storage to its rules, and refuses what they leave out. */
 export function applyRules(session: Session, rules: StorageRules, pageOf: PageOf): void {
-  session.webRequest.onHeadersReceived((details, answer) => {
-    const { statusCode: status, responseHeaders } = details;
-    const headers = rules.headers?.({
-      ...describeRequest(details, pageOf),
-      status,
-      headers: responseHeaders ?? null,
-    });
-    if (!headers) return answer({});
-    const copied = Object.entries(headers).map(([name, values]) => [name, [...values]]);
-    answer({ responseHeaders: Object.fromEntries(copied) });
-  });
-  session.webRequest.onCompleted((details) =>
-    rules.ended?.({ ...describeRequest(details, pageOf), status: details.statusCode, error: null }),
-  );
-  session.webRequest.onErrorOccurred((details) =>
-    rules.ended?.({ ...describeRequest(details, pageOf), status: null, error: details.error }),
-  );
+  hookAnswers(session, rules, pageOf);
 
-  session.setPermissionCheckHandler((contents, name, origin, details) => {
-    const mediaType = details.mediaType ?? null;
+  session.setPermissionCheckHandler((contents, name, address, { mediaType = null, securityOrigin }) => {
+    // Where the engine names both, the first address is that of the whole page.
+    const origin = securityOrigin ?? address;
     return rules.holdsPermission?.({ page: pageOf(contents), name, origin, mediaType }) ?? false;
   });
   session.setPermissionRequestHandler(async (contents, name, answer, details) => {
@@ -104,4 +89,28 @@ export function applyRules(session: Session, rules: StorageRules, pageOf: PageOf
     if (item.isRefused) event.preventDefault();
     else if (item.dialogTitle) native.setSaveDialogOptions({ title: item.dialogTitle });
   });
+}
+
+/** Each of these hooks costs something at every request, so only a rule that is there gets one. */
+function hookAnswers({ webRequest }: Session, { headers: judge, ended }: StorageRules, pageOf: PageOf): void {
+  if (judge) {
+    webRequest.onHeadersReceived((details, answer) => {
+      const { statusCode: status, responseHeaders } = details;
+      const headers = judge({
+        ...describeRequest(details, pageOf),
+        status,
+        headers: responseHeaders ?? null,
+      });
+      if (!headers) return answer({});
+      const copied = Object.entries(headers).map(([name, values]) => [name, [...values]]);
+      answer({ responseHeaders: Object.fromEntries(copied) });
+    });
+  }
+  if (!ended) return;
+  webRequest.onCompleted((details) =>
+    ended({ ...describeRequest(details, pageOf), status: details.statusCode, error: null }),
+  );
+  webRequest.onErrorOccurred((details) =>
+    ended({ ...describeRequest(details, pageOf), status: null, error: details.error }),
+  );
 }

@@ -33,7 +33,7 @@ export class ElectronStorage implements Storage {
   setRules(rules: StorageRules): void {
     if (this.rules) throw new Error(`The storage "${this.name}" has its rules already.`);
     this.rules = rules;
-    this.#hookRequests();
+    if (rules.request) this.#hookRequests();
     applyRules(this.session, rules, this.#pageOf);
   }
 
