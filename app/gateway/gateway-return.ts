@@ -66,8 +66,8 @@ export class GatewayReturn {
   }
 
   /**
-   * Notes that the gateway has to come back, and starts nothing: whoever keeps it away is still at work. `revision` is
-   * the open request that the gateway belonged to.
+   * Notes that the gateway has to come back, and starts nothing: whoever keeps it away is still at work. Also for an
+   * operation that stops the gateway in its own way. `revision` is the open request that the gateway belonged to.
    */
   owe(revision = this.#deps.openFlow.revision): void {
     if (revision === this.#deps.openFlow.revision) this.#owedSince = revision;

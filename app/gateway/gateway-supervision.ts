@@ -13,7 +13,7 @@ import { GatewayConnection, type GatewayConnectionDeps } from "./gateway-connect
 import { GatewayProbes } from "./gateway-probes.ts";
 import { GatewayReadinessGate } from "./gateway-readiness.ts";
 import { GatewayRestart } from "./gateway-restart.ts";
-import { GatewayReturn, type GatewayReturnDeps } from "./gateway-return.ts";
+import { type GatewayPause, GatewayReturn, type GatewayReturnDeps } from "./gateway-return.ts";
 import { GatewaySpawn, type GatewaySpawnDeps } from "./gateway-spawn.ts";
 import { GatewayStart } from "./gateway-start.ts";
 import { GatewayStop } from "./gateway-stop.ts";
@@ -159,5 +159,10 @@ export class GatewaySupervision {
     this.lateReadiness = lateReadiness;
     this.start = start;
     this.return = gatewayReturn;
+  }
+
+  /** Keeps the gateway away while an operation needs the profile or the exit for itself. It comes back by itself. */
+  pause(reason: string): GatewayPause {
+    return this.return.pause(reason);
   }
 }

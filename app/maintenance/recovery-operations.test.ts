@@ -33,11 +33,13 @@ test("one action at a time, which starts the application again and leaves the ga
       },
     },
     currentMainWindow: () => null,
-    pauseGateway: () => ({
-      stopOwnedGatewayAndWait: async () => void did.push("stop"),
-      stayAway: () => {},
-      [Symbol.dispose]: () => did.push("end of the pause"),
-    }),
+    gateway: {
+      pause: () => ({
+        stopOwnedGatewayAndWait: async () => void did.push("stop"),
+        stayAway: () => {},
+        [Symbol.dispose]: () => did.push("end of the pause"),
+      }),
+    },
     clearBootError: () => {},
     restoreMainWindowToBootPage: async () => void did.push("boot page"),
     openOrResumeDesktopApp: async () => void did.push("open"),

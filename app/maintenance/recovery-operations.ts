@@ -21,9 +21,8 @@ export interface RecoveryOperationsDeps {
   readonly state: DesktopRecoveryState;
   readonly writers: DesktopWriterAdmission;
   readonly runner: Pick<RecoveryRunner, "runRecoveryCli" | "inspectDesktopProfile">;
+  readonly gateway: { pause(reason: string): GatewayPause };
   currentMainWindow(): AppWindow | null;
-  /** The gateway comes back by itself after the last pause. */
-  pauseGateway(reason: string): GatewayPause;
   clearBootError(): void;
   restoreMainWindowToBootPage(): Promise<void>;
   openOrResumeDesktopApp(): Promise<void>;
@@ -124,7 +123,7 @@ export class RecoveryOperations {
     if (!exclusive) {
       return refuse("Pellowmarsh is finishing another profile or lifecycle operation. Try again shortly.");
     }
-    using pause = this.#deps.pauseGateway("profile recovery started");
+    using pause = this.#deps.gateway.pause("profile recovery started");
     state.recoveryOperationBusy = true;
     state.recoveryOperationError = null;
     state.publishRecoveryState();

@@ -64,6 +64,7 @@ class Stage {
   });
   gatewayStartPromise: Promise<GatewayState> | null = null;
   lateWatches = 0;
+  readonly comebacks: string[] = [];
 
   inspect = async () => true;
   startGateway = async () => this.ownGateway();
@@ -78,8 +79,8 @@ class Stage {
     },
     dropLateReadiness: () => {},
     cancelGatewayUnexpectedExitRestart: () => {},
-    owe: () => {},
-    settle: () => {},
+    owe: () => void this.comebacks.push("owed"),
+    settle: () => void this.comebacks.push("settled"),
   };
   readonly flow: OpenFlow;
   readonly resume: BootResume;
@@ -185,6 +186,15 @@ describe("the open flow", () => {
     };
     await Promise.all([open(), open()]);
     expect([inspections, stage.appStarts]).toEqual([1, ["cancel", "success"]]);
+  });
+
+  it("leaves the gateway to its return when an exit interrupts it, which may be called off", async () => {
+    stage.inspect = async () => {
+      stage.exit.isQuitting = true;
+      return true;
+    };
+    await open();
+    expect([stage.published, stage.comebacks]).toEqual([[], ["owed", "settled"]]);
   });
 
   it("loses no request that comes in the very turn in which it ends", async () => {

@@ -12,6 +12,6 @@ export function settingsGatewayOf(gateway: GatewaySupervision): SettingsGateway 
     hasCurrentGatewayProcess: () => children.current !== null,
     hasLiveGatewayProcess: () => stop.liveLifecycleOwnedGatewayProcesses().length > 0,
     healthCheck: (url) => probes.healthCheck(url),
-    pause: (reason) => gateway.return.pause(reason),
+    pause: (reason) => gateway.pause(reason),
   };
 }
