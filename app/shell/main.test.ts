@@ -1,10 +1,19 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { randomUUID } from "node:crypto";
+import {
+  copyFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { freeGatewayPorts, installTestRuntime } from "../../companions/gateway/testing.ts";
 import { createMemoryPlatform, type MemoryHost, type MemoryOptions } from "../../hosts/memory/host.ts";
-import { systemClock } from "../core/clock.ts";
+import { type Clock, systemClock } from "../core/clock.ts";
 import type { GatewayPorts } from "../gateway/launch-inputs.ts";
 import { startShell } from "./main.ts";
 
@@ -22,6 +31,7 @@ class RunningShell {
     options: MemoryOptions,
     commandLine: readonly string[],
     isHeldElsewhere: boolean,
+    clock: Clock,
   ) {
     this.host = createMemoryPlatform({
       isReady: false,
@@ -38,7 +48,7 @@ class RunningShell {
     startShell(this.host, {
       environment: { ...process.env, PELLOWMARSH_DESKTOP_SECRET_STORAGE: "plain" },
       commandLine,
-      clock: systemClock,
+      clock,
       gatewayPorts,
       onSignal: () => {},
       onUncaughtFailure: () => {},
@@ -101,8 +111,14 @@ class RunningShell {
 let runtime: Awaited<ReturnType<typeof installTestRuntime>>;
 let gatewayPorts: GatewayPorts;
 const shells: RunningShell[] = [];
-const start = (options: MemoryOptions = {}, commandLine: readonly string[] = [], isHeldElsewhere = false) => {
-  const shell = new RunningShell(runtime.directory, gatewayPorts, options, commandLine, isHeldElsewhere);
+const start = (
+  options: MemoryOptions = {},
+  commandLine: readonly string[] = [],
+  isHeldElsewhere = false,
+  clock = systemClock,
+) => {
+  const { directory } = runtime;
+  const shell = new RunningShell(directory, gatewayPorts, options, commandLine, isHeldElsewhere, clock);
   shells.push(shell);
   return shell;
 };
@@ -178,6 +194,24 @@ it("brings the gateway back after a repair that was not possible, and leaves a h
   expect(await answer).toMatchObject({ ok: false });
   expect(await shell.ask("getGatewayStatus")).toMatchObject({ status: "ready" });
   expect(shell.records.filter(({ event }) => event === "gateway_spawned")).toHaveLength(2);
+  expect(window?.isVisible).toBe(false);
+});
+
+it("leaves a hidden window hidden when the gateway returns after a Windows session that did not end", async () => {
+  copyFileSync(runtime.launcher, `${runtime.launcher}.exe`);
+  // There the letter case of a path tells nothing, so the gateway, which runs here, must find none to differ in.
+  const userDataDir = join(tmpdir(), `shell-${randomUUID()}`);
+  /** Long waits end early. */
+  const clock: Clock = { ...systemClock, after: (ms, action) => systemClock.after(ms / 10, action) };
+  const shell = start({ platform: "win32", userDataDir }, [], false, clock);
+  await shell.untilReady();
+  const [window] = shell.host.windows.allWindows;
+  window?.hide();
+  window?.systemEndAsked.raise();
+  const { pid } = shell.records.findLast(({ event }) => event === "gateway_spawned") ?? {};
+  process.kill(Number(pid), "SIGKILL");
+  await shell.nextPhase("ready");
+  expect(await shell.ask("getGatewayStatus")).toMatchObject({ status: "ready" });
   expect(window?.isVisible).toBe(false);
 });
 
