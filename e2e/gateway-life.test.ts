@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { readdirSync } from "node:fs";
 import { createServer } from "node:http";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
@@ -20,20 +21,31 @@ const logged = (name: string) => desk.log().filter(({ event }) => event === name
 const bootPhase = (page: DevToolsPage) =>
   page.run("pellowmarshDesktop.getBootState().then(({ status }) => status.phaseId)");
 
-it("outlives the crash of its gateway, and its own", async () => {
+/** A task that only the clean-up can end. */
+async function startTask(page: DevToolsPage): Promise<number> {
+  const { pid } = await page.run<{ pid: number }>(`fetch("/api/companion/tasks", {
+    method: "POST",
+    body: JSON.stringify({ seconds: 600, keep: true }),
+  }).then((answer) => answer.json())`);
+  return pid;
+}
+
+it("outlives the crash of its gateway, and its own, and leaves no task behind", async () => {
   const application = await desk.launch();
   await application.ready();
   const page = await connectedUi(application);
   const first = await desk.nextGateway();
+  const task = await startTask(page);
   process.kill(first.pid, "SIGKILL");
   const second = await desk.nextGateway(first);
   await page.until("document.querySelector('#pulse').textContent === 'Connected'");
   await eventually("the ready phase", async () => (await bootPhase(page)) === "ready");
   expect(logged("gateway_unexpected_exit_restart_attempt")).toHaveLength(1);
+  await eventually("the task's end", () => !isAlive(task));
 
+  const other = await startTask(page);
   await application.end("SIGKILL");
-  await eventually("only the gateway left", () => desk.processes().every(({ pid }) => pid === second.pid));
-  expect(isAlive(second.pid)).toBe(true);
+  expect([second.pid, other].map(isAlive)).toEqual([true, true]);
 
   const next = await desk.launch();
   await next.ready();
@@ -41,6 +53,14 @@ it("outlives the crash of its gateway, and its own", async () => {
   await desk.nextGateway(first, second);
   expect(logged("gateway_orphan_shutdown_complete")).toMatchObject([{ pid: second.pid, released: true }]);
   expect(isAlive(second.pid)).toBe(false);
+  await eventually("the clean-up's end", () => logged("orphan_gateway_process_cleanup").length > 0);
+  expect(isAlive(other)).toBe(false);
+
+  // Nothing is left that a quit would have to ask about.
+  await (await next.controlUi()).run("void pellowmarshDesktop.quitApp()");
+  expect(await next.end()).toBe(0);
+  expect(logged("quit_confirmation_required")).toEqual([]);
+  expect(readdirSync(join(desk.userData, "gateway-launches"))).toEqual([]);
 });
 
 it("leaves a port to whoever took it first", async () => {

@@ -33,7 +33,11 @@ describe("the end of a gateway child", () => {
     cancelGatewayUnexpectedExitRestart: vi.fn(),
   };
   const recordCrash = vi.fn();
-  const retire = vi.fn();
+  const cleanup = {
+    forgetGatewayProcessCleanup: vi.fn(),
+    retireCrashedGatewayProcessCleanup: vi.fn(),
+    retireStoppedGatewayProcessCleanup: vi.fn(),
+  };
   const terminalError = vi.fn();
 
   beforeEach(() => {
@@ -65,7 +69,7 @@ describe("the end of a gateway child", () => {
         children,
         connection: connection as Partial<GatewayConnection> as GatewayConnection,
         restart: restart as Partial<GatewayRestart> as GatewayRestart,
-        cleanup: { retireStoppedGatewayProcessCleanup: retire, gatewayProcessCleanupContexts: new Map() },
+        cleanup,
         telemetry: Object.assign(new SilentTelemetry(), { recordCrash }),
         hasExplicitGatewayPort: () => hasExplicitPort,
         publishTerminalGatewayExitError: terminalError,
@@ -123,6 +127,7 @@ describe("the end of a gateway child", () => {
     const { scheduleGatewayUnexpectedExitRestart: schedule } = restart;
     expect(schedule).toHaveBeenCalledExactlyOnceWith(expect.any(Error), true, READY);
     expect(recordCrash).toHaveBeenCalledTimes(crashes);
+    expect(cleanup.retireCrashedGatewayProcessCleanup).toHaveBeenCalledExactlyOnceWith(child);
     expect(terminalError).not.toHaveBeenCalled();
   });
 
@@ -132,7 +137,7 @@ describe("the end of a gateway child", () => {
     children.stopping.add(child);
     children.current = null;
     await once(child, "close");
-    expect(retire).toHaveBeenCalledExactlyOnceWith(child);
+    expect(cleanup.retireStoppedGatewayProcessCleanup).toHaveBeenCalledExactlyOnceWith(child);
     expect(children.failures.has(child)).toBe(false);
     expect(restart.scheduleGatewayUnexpectedExitRestart).not.toHaveBeenCalled();
     expect(gatewayState.status).toBe("starting");

@@ -26,7 +26,9 @@ export interface GatewayChildHandlersDeps {
   readonly restart: GatewayRestart;
   readonly cleanup: Pick<
     GatewayProcessCleanup,
-    "retireStoppedGatewayProcessCleanup" | "gatewayProcessCleanupContexts"
+    | "forgetGatewayProcessCleanup"
+    | "retireCrashedGatewayProcessCleanup"
+    | "retireStoppedGatewayProcessCleanup"
   >;
   readonly telemetry: GatewayTelemetry;
   hasExplicitGatewayPort(): boolean;
@@ -109,8 +111,9 @@ export class GatewayChildHandlers {
 
   #onExit(): void {
     const { children, cleanup, clock, exit } = this.#deps;
-    if (!exit.isQuitting && !exit.updateApplying && children.stopping.has(this.#child)) {
-      cleanup.retireStoppedGatewayProcessCleanup(this.#child);
+    if (!exit.isQuitting && !exit.updateApplying) {
+      if (children.stopping.has(this.#child)) cleanup.retireStoppedGatewayProcessCleanup(this.#child);
+      else cleanup.retireCrashedGatewayProcessCleanup(this.#child);
     }
     // A task process that inherited the streams would hold them open, and hide the gateway's end for as long as it lives.
     this.#cancelPatience = clock.after(STREAMS_CLOSE_PATIENCE_MS, () => {
@@ -181,7 +184,7 @@ export class GatewayChildHandlers {
       return;
     }
     const failure = new Error(`gateway failed to start: ${error.message}`);
-    cleanup.gatewayProcessCleanupContexts.delete(this.#child);
+    cleanup.forgetGatewayProcessCleanup(this.#child);
     this.#log.close();
     if (!isCurrent) return;
     children.current = null;

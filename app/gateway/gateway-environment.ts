@@ -7,6 +7,7 @@ import {
   RUNTIME_OUTPUT_ENVIRONMENT,
 } from "../profile/gateway-runtime.ts";
 import type { GatewayProcessOwnershipContext } from "./gateway-children.ts";
+import type { LaunchScope } from "./launch-files.ts";
 import type { GatewayProcessCleanupContext } from "./process-tree-cleanup.ts";
 
 /** The saved connection with its keys in the clear. Only the owned gateway child ever receives them. */
@@ -55,10 +56,14 @@ export function gatewayChildEnvironment(input: GatewayEnvironmentInput): ChildEn
   return runtimes.desktopChildEnvironment(input.profile, additions);
 }
 
+export interface GatewayCleanupInput extends Pick<GatewayEnvironmentInput, "profile" | "runtimes"> {
+  readonly launch: LaunchScope;
+}
+
 /** What the clean-up after this launch needs when the child has gone: no key, no credential. */
 export function gatewayCleanupContext(
   runtime: GatewayRuntime,
-  { launch, profile, runtimes }: Pick<GatewayEnvironmentInput, "launch" | "profile" | "runtimes">,
+  { launch, profile, runtimes }: GatewayCleanupInput,
 ): GatewayProcessCleanupContext {
   const additions = { PATH: runtimes.desktopChildPath(), ...RUNTIME_OUTPUT_ENVIRONMENT };
   return {

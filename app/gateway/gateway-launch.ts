@@ -20,6 +20,7 @@ import {
 import { observeGatewayProcessLifecycle } from "./gateway-lifecycle.ts";
 import { GatewayLogFile } from "./gateway-log-file.ts";
 import type { GatewayRestart } from "./gateway-restart.ts";
+import type { LaunchFiles } from "./launch-files.ts";
 import type { GatewayLaunchInputs } from "./launch-inputs.ts";
 import type { GatewayProcessCleanup } from "./process-tree-cleanup.ts";
 
@@ -37,6 +38,7 @@ export interface GatewayLaunchDeps {
   readonly restart: Pick<GatewayRestart, "attempt">;
   readonly inputs: Pick<GatewayLaunchInputs, "desktopGatewayOwnershipDir">;
   readonly cleanup: Pick<GatewayProcessCleanup, "gatewayProcessCleanupContexts">;
+  readonly launchFiles: Pick<LaunchFiles, "forget" | "keep">;
   readonly runtimes: Pick<GatewayRuntimes, "desktopChildEnvironment" | "desktopChildPath">;
   readonly desktopRendererDistPath: string;
   readonly handlers: GatewayChildHandlersDeps;
@@ -89,6 +91,7 @@ export function launchGateway(deps: GatewayLaunchDeps, plan: GatewayLaunchPlan):
   const env = gatewayChildEnvironment({ ...environment, controlUiDist: deps.desktopRendererDistPath });
   const serveArguments = ["--port", String(port), "--listen", "127.0.0.1", "--config", profiles.configPath];
   startupLog("gateway_spawn_requested", { port, runtimeMode: runtime.mode });
+  if (platform !== "win32") deps.launchFiles.keep(launch);
   const spawnedAt = clock.wall();
   let child: ChildProcess;
   try {
@@ -101,6 +104,7 @@ export function launchGateway(deps: GatewayLaunchDeps, plan: GatewayLaunchPlan):
     });
   } catch (error) {
     log.close();
+    deps.launchFiles.forget(launch.nonce);
     throw new Error(`gateway failed to start: ${messageOf(error)}`);
   }
   const observer = observeGatewayProcessLifecycle(child, {

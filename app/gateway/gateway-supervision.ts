@@ -19,8 +19,10 @@ import { GatewayStart } from "./gateway-start.ts";
 import { GatewayStop } from "./gateway-stop.ts";
 import type { GatewayTelemetry } from "./gateway-telemetry.ts";
 import { LateReadiness, type LateReadinessDeps } from "./late-readiness.ts";
+import { LaunchFiles } from "./launch-files.ts";
 import { GatewayLaunchInputs, type GatewayPorts } from "./launch-inputs.ts";
 import { OrphanGatewayRecovery } from "./orphan-recovery.ts";
+import { OrphanTasks } from "./orphan-tasks.ts";
 import { type CleanupHost, GatewayProcessCleanup } from "./process-tree-cleanup.ts";
 import type { StartProcess } from "./windows-process-tree.ts";
 
@@ -91,11 +93,14 @@ export class GatewaySupervision {
   constructor(deps: GatewaySupervisionDeps) {
     const { children } = this;
     const inputs = new GatewayLaunchInputs(deps);
+    const launchFiles = new LaunchFiles(deps);
     const cleanup = new GatewayProcessCleanup({
       ...deps,
+      launchFiles,
       ...(deps.cleanupHost ? { host: deps.cleanupHost } : {}),
     });
-    const orphans = new OrphanGatewayRecovery({ ...deps, launchInputs: inputs });
+    const tasks = new OrphanTasks({ ...deps, launchFiles });
+    const orphans = new OrphanGatewayRecovery({ ...deps, launchInputs: inputs, tasks });
     const probes = new GatewayProbes(deps);
     const joinGatewayProcessRetirements = () => cleanup.joinGatewayProcessRetirements();
     const markGatewayProcessReady: GatewaySpawnDeps["markGatewayProcessReady"] = (child) =>
@@ -125,7 +130,7 @@ export class GatewaySupervision {
       desktopMonitoredFetch: (url, init) => probes.desktopMonitoredFetch(url, init),
       dropLateReadiness: () => lateReadiness.dropLateReadiness(),
     });
-    const parts = { ...deps, children, connection, probes, stop, restart, inputs, cleanup };
+    const parts = { ...deps, children, connection, probes, stop, restart, inputs, cleanup, launchFiles };
     const readiness = new GatewayReadinessGate({ ...parts, markGatewayProcessReady });
     const lateReadiness = new LateReadiness({ ...parts, readiness });
     const handlers = {

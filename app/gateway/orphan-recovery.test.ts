@@ -1,11 +1,21 @@
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from "vitest";
-import { finished, freePort, installTestRuntime, TestProfile } from "../../companions/gateway/testing.ts";
+import {
+  finished,
+  freePort,
+  installTestRuntime,
+  isProcessAlive,
+  TestProfile,
+} from "../../companions/gateway/testing.ts";
 import { type Clock, systemClock } from "../core/clock.ts";
 import { primaryProfilePaths } from "../core/profile-paths.ts";
+import { GatewayRuntimes } from "../profile/gateway-runtime.ts";
+import { LaunchFiles } from "./launch-files.ts";
 import { OrphanGatewayRecovery } from "./orphan-recovery.ts";
+import { OrphanTasks } from "./orphan-tasks.ts";
 import { desktopProfileFingerprint } from "./ownership-record.ts";
 
 /** A hundred times as fast, for waits that nobody should sit through. */
@@ -29,8 +39,20 @@ beforeEach(() => {
 });
 afterEach(() => profile.remove());
 
-function recover(clock?: Clock): Promise<void> {
+const launchFiles = () => new LaunchFiles({ log: () => {}, profiles: { userDataDir: profile.userData } });
+
+/** What the next run of the application does, with everything that it leaves to the background. */
+async function recover(clock?: Clock): Promise<void> {
   const active = primaryProfilePaths(profile.userData);
+  const { directory: resourcesDir } = runtime;
+  const application = { isPackaged: true, platform: process.platform, appDir: "", resourcesDir };
+  const tasks = new OrphanTasks({
+    log: () => {},
+    profiles: { active },
+    runtimes: new GatewayRuntimes({ application, environment: process.env, homeDir: "" }),
+    launchFiles: launchFiles(),
+  });
+  const cleanups: Promise<void>[] = [];
   const recovery = new OrphanGatewayRecovery({
     log: (event, detail) => {
       events.push([event, detail?.exitReason].filter(Boolean).join(" "));
@@ -38,20 +60,25 @@ function recover(clock?: Clock): Promise<void> {
     stages: { observe: () => {} },
     profiles: { active },
     launchInputs: { desktopGatewayOwnershipDir: () => profile.ownership },
+    tasks: {
+      endOrphanTasks: async (...launch) => void cleanups.push(tasks.endOrphanTasks(...launch)),
+    },
     ...(clock ? { clock } : {}),
   });
-  return Promise.all([
+  await Promise.all([
     recovery.recoverVerifiedOrphanGatewayBeforeSpawn(),
     recovery.recoverVerifiedOrphanGatewayBeforeSpawn(active),
-  ]).then(() => {});
+  ]);
+  await Promise.all(cleanups);
 }
 
 /** A gateway whose shell has gone. */
 async function orphan() {
-  const child = profile.serve(await freePort());
+  const port = await freePort();
+  const child = profile.serve(port);
   const end = finished(child);
   await profile.control.until("started");
-  return { end };
+  return { end, port };
 }
 
 it("stops a gateway that an earlier run left behind, once for all who ask", async () => {
@@ -74,6 +101,28 @@ it.each([
     `PELLOWMARSH_PROFILE_IN_USE: The verified Gateway ${reason} The existing Gateway was left by an earlier Desktop process. Do not delete profile lock files; quit that Gateway and try again.`,
   );
   expect(existsSync(profile.record)).toBe(true);
+});
+
+it("ends the tasks of an earlier run when their gateway has gone, but not while it may live", async () => {
+  launchFiles().keep({ nonce: profile.nonce, ownershipDir: profile.ownership });
+  const [file] = readdirSync(join(profile.userData, "gateway-launches"), { withFileTypes: true });
+  if (!file) throw new Error("The launch was not kept.");
+  expect(
+    [file.parentPath, join(file.parentPath, file.name)].map((path) => statSync(path).mode & 0o777),
+  ).toEqual([0o700, 0o600]);
+
+  const { end, port } = await orphan();
+  const task = await profile.startTask(port);
+  profile.control.setFaults([{ id: "busy", at: "gateway POST /api/desktop/identity", do: "hang" }]);
+  await recover(quickClock);
+  expect(events).toEqual(["gateway_ownership_not_verified deadline"]);
+  expect(isProcessAlive(task)).toBe(true);
+
+  profile.control.setFaults([]);
+  await recover();
+  expect(await end).toMatchObject({ code: 0 });
+  expect(isProcessAlive(task)).toBe(false);
+  expect(readdirSync(file.parentPath)).toEqual([]);
 });
 
 it("leaves everything alone that it cannot prove", async () => {

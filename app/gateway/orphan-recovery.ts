@@ -12,6 +12,7 @@ import {
 } from "./desktop-gateway-ownership.ts";
 import { DesktopGatewayOwnershipVerificationCoordinator } from "./desktop-gateway-ownership-verification.ts";
 import type { GatewayLaunchInputs } from "./launch-inputs.ts";
+import type { OrphanTasks } from "./orphan-tasks.ts";
 
 /** As long as the gateway's own drain can take. */
 const VERIFIED_ORPHAN_GATEWAY_RELEASE_TIMEOUT_MS = 80_000;
@@ -29,30 +30,36 @@ export interface OrphanGatewayRecoveryDeps {
   readonly stages: Pick<StartupStages, "observe">;
   readonly profiles: Pick<DesktopProfiles, "active">;
   readonly launchInputs: Pick<GatewayLaunchInputs, "desktopGatewayOwnershipDir">;
+  readonly tasks: Pick<OrphanTasks, "endOrphanTasks">;
   readonly clock?: Clock;
 }
 
 /**
  * Stops a gateway that an earlier run of the application left behind, so that the profile is free again. It asks only an
- * instance that proves itself; whatever cannot be proven is left alone: no signal, no deleted record.
+ * instance that proves itself; whatever cannot be proven is left alone: no signal, no deleted record. The tasks of a
+ * gateway that has gone are ended after it.
  */
 export class OrphanGatewayRecovery {
   readonly #deps: OrphanGatewayRecoveryDeps;
   readonly #verification: DesktopGatewayOwnershipVerificationCoordinator;
+  /** The nonces of gateways that live, as far as anybody can tell, but did not answer in time. */
+  readonly #silent = new Set<string>();
 
   constructor(deps: OrphanGatewayRecoveryDeps) {
     this.#deps = deps;
     this.#verification = new DesktopGatewayOwnershipVerificationCoordinator({
       clock: deps.clock ?? systemClock,
       onPidRecycled: ({ pid, port }) => deps.log("gateway_ownership_pid_recycled", { pid, port }),
-      onVerificationFailed: ({ pid, port }, diagnostic, exitReason) =>
+      onVerificationFailed: ({ pid, port, instance_nonce }, diagnostic, exitReason) => {
+        if (exitReason === "deadline") this.#silent.add(instance_nonce);
         deps.log("gateway_ownership_not_verified", {
           phase: "orphan",
           pid,
           port,
           exitReason,
           ...diagnostic,
-        }),
+        });
+      },
     });
   }
 
@@ -64,10 +71,14 @@ export class OrphanGatewayRecovery {
     const ownershipDir = this.#deps.launchInputs.desktopGatewayOwnershipDir(profile);
     const { status, record } = await loadDesktopGatewayOwnershipRecord(ownershipDir);
     if (status === "invalid") this.#deps.log("gateway_ownership_record_untrusted");
-    if (!record) return;
-    await this.#verification.runRecovery(ownershipDir, record, (current) =>
-      this.#recover(profile, ownershipDir, current),
-    );
+    if (record) {
+      await this.#verification.runRecovery(ownershipDir, record, (current) =>
+        this.#recover(profile, ownershipDir, current),
+      );
+    }
+    const isSilent = record !== null && this.#silent.has(record.instance_nonce);
+    // The coming gateway does not need their end, so nobody waits for it.
+    void this.#deps.tasks.endOrphanTasks(ownershipDir, isSilent ? record.instance_nonce : null);
   }
 
   async #recover(
@@ -77,6 +88,7 @@ export class OrphanGatewayRecovery {
   ): Promise<void> {
     const { log } = this.#deps;
     const { pid, port, version } = record;
+    this.#silent.delete(record.instance_nonce);
     if (record.profile_fingerprint !== desktopProfileFingerprint(profile.home)) {
       log("gateway_ownership_profile_mismatch", { pid, port });
       return;

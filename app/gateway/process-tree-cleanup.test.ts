@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import type { CleanupHost, GatewayProcessCleanupContext } from "./process-tree-cleanup.ts";
 import { cleanupDesktopProcessTrees, GatewayProcessCleanup } from "./process-tree-cleanup.ts";
 import { DesktopQuitBudget } from "./quit-budget.ts";
@@ -14,6 +14,7 @@ const launch: GatewayProcessCleanupContext = {
   instanceNonce: "nonce",
   env: { PELLOWMARSH_DESKTOP_GATEWAY_INSTANCE_NONCE: "nonce", KEPT: "1" },
 };
+const launchFiles = { forget: vi.fn() };
 const confirmation = `{"protocol":"pellowmarsh-desktop-process-cleanup-v1","complete":true}`;
 const print = (text: string) => `process.stdout.write(${JSON.stringify(text)});`;
 
@@ -82,7 +83,7 @@ it("ends a helper that talks too much, takes too long or is no longer wanted", a
 it("refuses new gateways after a failed clean-up, until a later try succeeds", async () => {
   let program = "process.exitCode = 1";
   const { host, started } = helper(() => program);
-  const cleanup = new GatewayProcessCleanup({ platform: "linux", log: () => {}, host });
+  const cleanup = new GatewayProcessCleanup({ platform: "linux", log: () => {}, host, launchFiles });
   const child = spawn(process.execPath, ["-e", ""], { stdio: "ignore" });
   await once(child, "exit");
   cleanup.gatewayProcessCleanupContexts.set(child, launch);
@@ -94,13 +95,35 @@ it("refuses new gateways after a failed clean-up, until a later try succeeds", a
   program = print(confirmation);
   expect(await cleanup.joinGatewayProcessRetirements()).toBe(true);
   expect(cleanup.gatewayProcessCleanupContexts.size).toBe(0);
+  expect(launchFiles.forget).toHaveBeenCalledExactlyOnceWith("nonce");
   expect(await cleanup.confirmStoppedGatewayProcessScopes()).toBe(true);
   expect(started.length).toBe(3);
 });
 
+it("cleans up after a crash too, but keeps no new gateway waiting for it", async () => {
+  let program = "setInterval(() => {}, 1000)";
+  const { host } = helper(() => program);
+  const cleanup = new GatewayProcessCleanup({ platform: "linux", log: () => {}, host, launchFiles });
+  const child = spawn(process.execPath, ["-e", ""], { stdio: "ignore" });
+  await once(child, "exit");
+  cleanup.gatewayProcessCleanupContexts.set(child, launch);
+  cleanup.retireCrashedGatewayProcessCleanup(child);
+  expect(await cleanup.joinGatewayProcessRetirements()).toBe(true);
+
+  const budget = new DesktopQuitBudget(0, 100);
+  expect(await cleanup.confirmOwnedGatewayProcessCleanup(child, budget)).toBe(false);
+  budget.dispose();
+  await cleanup.joinRunningCleanup(child);
+  expect(await cleanup.joinGatewayProcessRetirements()).toBe(true);
+  program = print(confirmation);
+  cleanup.retireCrashedGatewayProcessCleanup(child);
+  await cleanup.joinRunningCleanup(child);
+  expect(cleanup.gatewayProcessCleanupContexts.size).toBe(0);
+});
+
 it("lets a quit join a background clean-up, and end it with its own time", async () => {
   const { host, started } = helper(() => "setInterval(() => {}, 1000)");
-  const cleanup = new GatewayProcessCleanup({ platform: "linux", log: () => {}, host });
+  const cleanup = new GatewayProcessCleanup({ platform: "linux", log: () => {}, host, launchFiles });
   const child = spawn(process.execPath, ["-e", ""], { stdio: "ignore" });
   await once(child, "exit");
   cleanup.gatewayProcessCleanupContexts.set(child, launch);

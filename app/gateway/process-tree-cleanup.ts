@@ -3,6 +3,7 @@ import { type Clock, systemClock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import { recordOf } from "../core/record.ts";
 import { hasGatewayProcessExited } from "./gateway-children.ts";
+import type { LaunchFiles } from "./launch-files.ts";
 import { DESKTOP_QUIT_TERMINATION_MS, DesktopQuitBudget } from "./quit-budget.ts";
 import type { StartProcess } from "./windows-process-tree.ts";
 
@@ -128,6 +129,7 @@ export async function cleanupDesktopProcessTrees(
 export interface GatewayProcessCleanupDeps {
   readonly platform: NodeJS.Platform;
   readonly log: DesktopLog;
+  readonly launchFiles: Pick<LaunchFiles, "forget">;
   readonly clock?: Clock;
   readonly host?: CleanupHost;
 }
@@ -178,6 +180,8 @@ export class GatewayProcessCleanup {
 
   /** The child left nothing to clean up: it never started, or its runtime has ended its own tasks. */
   forgetGatewayProcessCleanup(child: ChildProcess): void {
+    const launch = this.gatewayProcessCleanupContexts.get(child);
+    if (launch) this.#deps.launchFiles.forget(launch.instanceNonce);
     this.gatewayProcessCleanupContexts.delete(child);
   }
 
@@ -193,9 +197,15 @@ export class GatewayProcessCleanup {
     this.#retirements.set(child, this.#retire(child));
   }
 
+  /** The same after a child that ended by itself. Its successor waits for nobody, least of all for a helper that hangs. */
+  retireCrashedGatewayProcessCleanup(child: ChildProcess): void {
+    void this.#retire(child);
+  }
+
   /**
-   * Waits for the background clean-ups; false when one of them failed. One that had failed before somebody asks gets
-   * another try, so that a single slow helper does not refuse every gateway until the application is started again.
+   * Waits for the clean-ups after stopped children; false when one of them failed. One that had failed before somebody
+   * asks gets another try, so that a single slow helper does not refuse every gateway until the application is started
+   * again.
    */
   async joinGatewayProcessRetirements(): Promise<boolean> {
     for (const child of [...this.#failedRetirements]) {
@@ -226,7 +236,7 @@ export class GatewayProcessCleanup {
       this.#operations.delete(child);
       if (complete) {
         this.#confirmed.add(child);
-        this.gatewayProcessCleanupContexts.delete(child);
+        this.forgetGatewayProcessCleanup(child);
         this.#retirements.delete(child);
         this.#failedRetirements.delete(child);
         this.quitUnconfirmedProcessTrees.delete(child);

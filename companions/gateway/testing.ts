@@ -8,6 +8,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { ControlDirectory } from "../common/control.ts";
 import { bundleGateway, installRuntime } from "./install.ts";
+import { startIdentity } from "./process-identity.ts";
 
 export interface Finished {
   readonly code: number | null;
@@ -56,6 +57,11 @@ export function finished(child: ChildProcess): Promise<Finished> {
   });
   child.stderr?.resume();
   return new Promise((resolve) => child.once("close", (code, signal) => resolve({ code, signal, output })));
+}
+
+/** A process that has ended counts as gone, even while nobody has taken note of its end. */
+export function isProcessAlive(pid: number): boolean {
+  return startIdentity(pid) !== null;
 }
 
 /** One profile in a user-data directory of its own, with its launches. */
@@ -136,6 +142,17 @@ export class TestProfile {
 
   get authorization(): string {
     return `Bearer ${this.proof("pellowmarsh-desktop-gateway-auth-v1")}`;
+  }
+
+  /** Starts a task that only the clean-up can end; answers its process id. */
+  async startTask(port: number): Promise<number> {
+    const response = await fetch(`http://127.0.0.1:${port}/api/companion/tasks`, {
+      method: "POST",
+      headers: { authorization: this.authorization },
+      body: JSON.stringify({ kind: "running", seconds: 60, keep: true }),
+    });
+    const { pid } = (await response.json()) as { readonly pid: number };
+    return pid;
   }
 
   async cleanUp(timeoutMs = 5_000): Promise<Finished> {

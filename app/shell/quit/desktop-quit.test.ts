@@ -1,9 +1,14 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, readFileSync, renameSync } from "node:fs";
+import { existsSync, renameSync } from "node:fs";
 import { dirname } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
-import { freePort, installTestRuntime, TestProfile } from "../../../companions/gateway/testing.ts";
+import {
+  freePort,
+  installTestRuntime,
+  isProcessAlive,
+  TestProfile,
+} from "../../../companions/gateway/testing.ts";
 import { FakeClock } from "../../../hosts/memory/fake-clock.ts";
 import { createMemoryPlatform, type MemoryOptions } from "../../../hosts/memory/host.ts";
 import type { LogDetail } from "../../core/desktop-log-file.ts";
@@ -63,7 +68,7 @@ class Stage {
     const common = { clock, log, startupLog: log, exit, children, platform, ...restart, ...lateReadiness };
     const profiles = new DesktopProfiles(application);
     const clearPreviewLeases = () => {};
-    this.cleanup = new GatewayProcessCleanup(common);
+    this.cleanup = new GatewayProcessCleanup({ ...common, launchFiles: { forget: () => {} } });
     this.connection = new GatewayConnection({
       ...common,
       profiles,
@@ -384,26 +389,8 @@ describe("a quit with the real gateway", () => {
   }
   afterEach(() => profile.remove());
 
-  async function startTask(): Promise<number> {
-    const response = await fetch(`http://127.0.0.1:${port}/api/companion/tasks`, {
-      method: "POST",
-      headers: { authorization: profile.authorization },
-      body: JSON.stringify({ kind: "running", seconds: 60, keep: true }),
-    });
-    const { pid } = (await response.json()) as { pid: number };
-    return pid;
-  }
-
-  function isAlive(pid: number): boolean {
-    try {
-      return !readFileSync(`/proc/${pid}/stat`, "utf8").includes(") Z ");
-    } catch {
-      return false;
-    }
-  }
-
   it("asks once about tasks and pages; declined it changes nothing, accepted it leaves nothing", async () => {
-    const task = await startTask();
+    const task = await profile.startTask(port);
     stage.tabs = ["https://one.example", "https://two.example"];
     stage.host.application.quit();
     stage.host.application.quit();
@@ -411,7 +398,7 @@ describe("a quit with the real gateway", () => {
     expect(html).toContain('<p id="message">Quitting will stop running tasks.</p>');
     expect(html).toContain('<p id="detail">Quitting will close open web pages (2).');
     await stage.answer("cancel");
-    expect(isAlive(task)).toBe(true);
+    expect(isProcessAlive(task)).toBe(true);
     expect([stage.exit.phase, stage.writers.closed, stage.tabs.length, child.exitCode]).toEqual([
       "running",
       false,
@@ -423,7 +410,7 @@ describe("a quit with the real gateway", () => {
     await stage.answer("confirm");
     expect(await stage.untilGone()).toBe(0);
     expect([child.exitCode, existsSync(profile.record), stage.tabs.length]).toEqual([0, false, 0]);
-    expect(isAlive(task)).toBe(false);
+    expect(isProcessAlive(task)).toBe(false);
     expect(stage.events).toContainEqual({
       event: "quit_cleanup_finished",
       detail: { rootExited: true, cleanupConfirmed: true },
@@ -469,12 +456,12 @@ describe("a quit with the real gateway", () => {
   });
 
   it("lets the gateway drain after a signal, however often the signal comes", async () => {
-    const task = await startTask();
+    const task = await profile.startTask(port);
     stage.quit.shutdownFromSignal();
     await profile.control.until("stopping");
     stage.quit.shutdownFromSignal();
     expect(await stage.untilGone()).toBe(0);
-    expect([child.exitCode, existsSync(profile.record), isAlive(task)]).toEqual([0, false, false]);
+    expect([child.exitCode, existsSync(profile.record), isProcessAlive(task)]).toEqual([0, false, false]);
     expect(stage.dialog).toBeNull();
     expect(stage.events.filter(({ event }) => event === "quit_gateway_shutdown_requested")).toEqual([
       { event: "quit_gateway_shutdown_requested", detail: { accepted: true, alreadyStopping: false } },
