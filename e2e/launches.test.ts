@@ -82,6 +82,18 @@ it("is one application, however often it is started", async () => {
   await eventually("an empty desk", () => desk.processes().length === 0);
 });
 
+it("comes back by itself when the user restarts it", async () => {
+  const application = await desk.launch();
+  const page = await connectedUi(application);
+  await page.run("void pellowmarshDesktop.restartApp()");
+  expect(await application.end()).toBe(0);
+  const shown = () => desk.log().filter(({ event }) => event === "window_ready_to_show");
+  await eventually("the next window", () => shown().length === 2);
+  const next = await connectedUi(application);
+  await next.run("void pellowmarshDesktop.quitApp()");
+  await eventually("an empty desk", () => desk.processes().length === 0);
+});
+
 it("starts again while the one before is still leaving", async () => {
   const first = await desk.launch();
   await first.ready();

@@ -165,6 +165,7 @@ export const operations = {
   openKeychainAccess: from("recoveryPage").answers<boolean>({ fails: "Untrusted Keychain access request." }),
   resumeStartup: from("anyPage").answers<BootActionResult>(),
   retryStartup: from("anyPage").answers<BootActionResult>(),
+  restartApp: from("mainWindowPage").answers<{ readonly ok: true }>(),
   quitApp: from("anyPage").answers<{ readonly ok: true }>(),
 
   getOnboardingDefaults: from("anyPage").answers<unknown>(),

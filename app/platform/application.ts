@@ -34,6 +34,8 @@ export interface Application {
 
   /** A request: allowed before ready, and again after a refusal. `beforeQuit` may come before the call returns. */
   quit(): void;
+  /** When this process has ended, the application starts once more, as it was started. Comes right before `exitNow`. */
+  startAgain(): void;
   /** Ends the process at once: no `beforeQuit`, no `closing`, no `willQuit`. */
   exitNow(status: number): never;
 

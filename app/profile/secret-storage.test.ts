@@ -36,7 +36,8 @@ test.each([
 test("a locked keychain is an error until it is asked again, and never a reason to store plain", () => {
   const { secrets, encryption } = storage();
   encryption.isAvailable = false;
-  const unavailable = "The OS keychain is unavailable. Unlock it and try saving credentials again.";
+  const unavailable =
+    "The OS keychain is unavailable. Unlock it, restart Pellowmarsh and try saving credentials again.";
   expect(() => secrets.encryptSecret("k")).toThrow(unavailable);
   expect(() => secrets.decryptSecret("abcd", "safeStorage")).toThrow("previous OS storage");
   expect(secrets.decryptSecret(Buffer.from("old").toString("base64"), "plain")).toBe("old");

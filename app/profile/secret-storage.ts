@@ -70,7 +70,7 @@ export class SecretStorage {
     return this.#availableBackend;
   }
 
-  /** The user may have unlocked the keychain: the next use asks again. */
+  /** The next use asks the platform again, which may know of another answer by then. */
   invalidateSecretStorageBackendCache(): void {
     this.#availableBackend = null;
   }
@@ -86,7 +86,9 @@ export class SecretStorage {
   encryptSecret(secret: string): EncryptedSecret {
     if (this.desktopSecretStoragePolicyBackend() === "plain") return plainSecret(secret);
     if (this.isKeychainUnavailable()) {
-      throw new Error("The OS keychain is unavailable. Unlock it and try saving credentials again.");
+      throw new Error(
+        "The OS keychain is unavailable. Unlock it, restart Pellowmarsh and try saving credentials again.",
+      );
     }
     try {
       const bytes = this.#deps.encryption.encrypt(secret);

@@ -419,7 +419,7 @@ disable_network_observability = true\n[mine]\na = 1\n`,
     await settings.startup.prepareDesktopStartupConnection();
     encryption.available = false;
     const request = { provider: "openai", apiKey: KEY };
-    await expect(settings.save.saveDesktopSettings(request)).rejects.toThrow("Unlock it and try");
+    await expect(settings.save.saveDesktopSettings(request)).rejects.toThrow("Unlock it, restart");
     expect(existsSync(settings.profile.credential)).toBe(false);
     encryption.available = true;
     expect(await settings.save.saveDesktopSettings(request)).toMatchObject({ apiKeyConfigured: true });

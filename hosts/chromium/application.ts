@@ -17,6 +17,8 @@ export interface ApplicationDeps {
   readonly browsers: Browsers;
   readonly desk: Desk;
   readonly start: () => void;
+  /** Starts another process like this one, which waits for the end of this one by itself. */
+  readonly startAgain: () => void;
   /** Ends the process; a test may only take note. */
   readonly exit: (status: number) => void;
 }
@@ -89,6 +91,10 @@ export class ChromiumApplication extends KnownApplication implements Application
       }
       window.destroy();
     }
+  }
+
+  startAgain(): void {
+    this.#deps.startAgain();
   }
 
   exitNow(status: number): never {

@@ -39,6 +39,8 @@ export interface ChromiumOptions {
   /** Where the bundled page script lies. */
   readonly pageScriptsDir?: string;
   readonly log?: (text: string) => void;
+  /** Starts another process like this one. A host inside a test does nothing. */
+  readonly startAgain?: () => void;
   /** Ends the process. A host inside a test only takes note. */
   readonly exit?: (status: number) => void;
 }
@@ -130,7 +132,14 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
       userDataDir: options.userDataDir ?? defaultUserDataDir(),
       locale,
     },
-    { windows, browsers, desk, start, exit: (status) => exit(status || (hasFailed ? 1 : 0)) },
+    {
+      windows,
+      browsers,
+      desk,
+      start,
+      startAgain: options.startAgain ?? (() => {}),
+      exit: (status) => exit(status || (hasFailed ? 1 : 0)),
+    },
   );
   const instance = new InstanceLock(folder, () => application.whenReady(), start);
   const outside = new OutsideWorld(browsers, storages, desk, headless);

@@ -1,3 +1,4 @@
+import { spawn } from "node:child_process";
 import { resolve } from "node:path";
 import { startShell } from "../../app/shell/main.ts";
 import { realProcess } from "../../app/shell/shell-process.ts";
@@ -5,6 +6,7 @@ import { tellReady } from "../common/tell-ready.ts";
 import { createChromiumPlatform } from "./host.ts";
 
 /** Starts the application on an installed Chromium. What is no option of this host stays for the application to read. */
+const commandLine = [...process.execArgv, ...process.argv.slice(1)];
 const own = new Map<string, string>();
 const rest = process.argv.filter((argument) => {
   const [, name = "", value = ""] =
@@ -31,6 +33,10 @@ const { platform } = createChromiumPlatform({
   isPackaged: !own.has("unpackaged"),
   headless: own.has("headless") || undefined,
   devToolsPort: port ? Number(port) : undefined,
+  startAgain: () => {
+    const env = { ...process.env, PELLOWMARSH_START_TIME: String(Date.now()) };
+    spawn(process.execPath, commandLine, { stdio: "inherit", env }).unref();
+  },
   log: (text) => process.stderr.write(`${text}\n`),
 });
 

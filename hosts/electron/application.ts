@@ -96,6 +96,10 @@ export class ElectronApplication extends KnownApplication implements Application
     app.quit();
   }
 
+  startAgain(): void {
+    app.relaunch();
+  }
+
   exitNow(status: number): never {
     app.exit(status);
     // The engine returns here and ends a moment later, after it has written what pages stored. Nothing of the

@@ -104,6 +104,10 @@ export class MemoryApplication extends KnownApplication implements Application {
     this.lastQuit = this.#closeAndEnd();
   }
 
+  startAgain(): void {
+    this.#world.journal.note("startAgain");
+  }
+
   exitNow(status: number): never {
     this.#world.journal.note("exitNow", status);
     this.exitStatus ??= status;

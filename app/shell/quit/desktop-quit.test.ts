@@ -310,6 +310,22 @@ describe("a quit without a gateway", () => {
     expect(await stage.untilGone()).toBe(0);
   });
 
+  it("starts the application again when a restart was wanted, but not after one that was declined", async () => {
+    const stage = new Stage();
+    stage.tabs = ["https://one.example"];
+    stage.quit.restart();
+    await stage.answer("cancel");
+    stage.host.application.quit();
+    await stage.answer("confirm");
+    await stage.untilGone();
+    expect(stage.host.asked("startAgain")).toHaveLength(0);
+
+    const other = new Stage();
+    other.quit.restart();
+    await other.untilGone();
+    expect(other.host.record.slice(-2).map(({ what }) => what)).toEqual(["startAgain", "exitNow"]);
+  });
+
   it("is not swallowed by a close that ends in the background", async () => {
     const stage = new Stage();
     const [window] = stage.host.windows.allWindows;

@@ -94,6 +94,12 @@ export class DesktopQuit {
     return recovery.recoveryOperationBusy ? "quit.migrating" : "quit.saving";
   }
 
+  /** A quit like every other, and then a new start. When the quit is declined, the application just goes on. */
+  restart(): void {
+    this.#hold.startsAgain = true;
+    this.#deps.application.quit();
+  }
+
   /** Hears every SIGINT and SIGTERM: a repeated one joins the running drain instead of leaving the gateway behind. */
   shutdownFromSignal(): void {
     if (!this.quitGatewayDrainPromise) this.#hold.quitFromSignal = true;
@@ -180,6 +186,7 @@ export class DesktopQuit {
     const { succeeded, mustStay } = await drain.run();
     if (mustStay || (isFromSignal && !succeeded)) {
       this.quitGatewayDrainPromise = null;
+      this.#hold.startsAgain = false;
       // So far only the accounts must drain, and the user reads of them.
       this.showDesktopQuitFailure(mustStay);
       return;
@@ -192,6 +199,7 @@ export class DesktopQuit {
       });
     }
     this.#deps.leaving.leave();
+    if (this.#hold.startsAgain) this.#deps.application.startAgain();
     // Whoever confirmed the quit is never kept in a half-stopped application.
     this.#deps.application.exitNow(0);
   }

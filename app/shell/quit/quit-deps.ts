@@ -17,7 +17,7 @@ import type { DesktopQuitDialog, DesktopQuitDialogDecision } from "./quit-dialog
 
 /** What a quit needs of the application: who decides about it, whom it ends, and who shows how far it has come. */
 export interface DesktopQuitDeps {
-  readonly application: Pick<Application, "platform" | "quit" | "exitNow">;
+  readonly application: Pick<Application, "platform" | "quit" | "startAgain" | "exitNow">;
   readonly dialogs: Pick<Dialogs, "showErrorBox">;
   readonly clock: Clock;
   readonly log: DesktopLog;

@@ -38,6 +38,8 @@ export class QuitHold {
   quitConfirmationPromise: Promise<void> | null = null;
   /** A signal asked for the quit: tasks drain as they always did, and only open pages need consent. */
   quitFromSignal = false;
+  /** The user wants the application to come back after this quit. */
+  startsAgain = false;
   /** The quit's lock on the profile's writers. */
   quitWriterAdmission: CloseToken | null = null;
 
@@ -233,6 +235,7 @@ export class QuitHold {
     if (!this.#isOvertaken() && exit.phase === "running") {
       this.quitConfirmed = false;
       this.quitFromSignal = false;
+      this.startsAgain = false;
     }
   }
 

@@ -56,6 +56,10 @@ export function createQuit(ground: Ground, platform: Platform, rooms: QuitRooms)
       platform.application.quit();
       return { ok: true };
     },
+    restartApp: () => {
+      quit.restart();
+      return { ok: true };
+    },
   } satisfies Partial<Handlers>;
   return { tray, mainWindowClose, sessionEnd, quit, handlers };
 }

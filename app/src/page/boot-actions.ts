@@ -23,6 +23,9 @@ export async function perform(
     case "keychain":
       await bridge.openKeychainAccess();
       return null;
+    case "restartApp":
+      await bridge.restartApp();
+      return null;
     case "revealData":
       await bridge.revealRecoveryPath({ target: "home" });
       return null;

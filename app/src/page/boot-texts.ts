@@ -25,7 +25,8 @@ const en = {
   "moved.message":
     "macOS is running Pellowmarsh from a temporary location. Quit it, drag it to the Applications folder, and open it from there.",
   "keychain.title": "Your keychain is locked",
-  "keychain.message": "Pellowmarsh keeps your keys there. Unlock the keychain, then choose “Continue”.",
+  "keychain.message":
+    "Pellowmarsh keeps your keys there. Unlock the keychain, then choose “Restart Pellowmarsh”.",
   "recovery.title": "Your profile needs your help",
   "recovery.message":
     "Pellowmarsh found something in your profile that it can’t decide on its own. Nothing was deleted.",
@@ -41,6 +42,7 @@ const en = {
   "action.resume": "Continue",
   "action.retry": "Start over",
   "action.keychain": "Open Keychain Access",
+  "action.restartApp": "Restart Pellowmarsh",
   "action.recoverTransaction": "Repair the profile",
   "action.useWorkspace": "Use {path}",
   "action.chooseWorkspace": "Choose another folder…",
@@ -82,7 +84,7 @@ const de: Texts = {
     "macOS führt Pellowmarsh an einem temporären Speicherort aus. Beenden Sie es, ziehen Sie es in den Ordner „Programme“, und öffnen Sie es dort.",
   "keychain.title": "Ihr Schlüsselbund ist gesperrt",
   "keychain.message":
-    "Pellowmarsh bewahrt dort Ihre Schlüssel auf. Entsperren Sie den Schlüsselbund, und wählen Sie dann „Weiter“.",
+    "Pellowmarsh bewahrt dort Ihre Schlüssel auf. Entsperren Sie den Schlüsselbund, und wählen Sie dann „Pellowmarsh neu starten“.",
   "recovery.title": "Ihr Profil braucht Ihre Hilfe",
   "recovery.message":
     "Pellowmarsh hat in Ihrem Profil etwas gefunden, das es nicht allein entscheiden kann. Es wurde nichts gelöscht.",
@@ -100,6 +102,7 @@ const de: Texts = {
   "action.resume": "Weiter",
   "action.retry": "Neu starten",
   "action.keychain": "Schlüsselbundverwaltung öffnen",
+  "action.restartApp": "Pellowmarsh neu starten",
   "action.recoverTransaction": "Profil reparieren",
   "action.useWorkspace": "{path} verwenden",
   "action.chooseWorkspace": "Anderen Ordner wählen…",
@@ -138,7 +141,7 @@ const fr: Texts = {
     "macOS exécute Pellowmarsh depuis un emplacement temporaire. Quittez-le, faites-le glisser dans le dossier Applications, puis ouvrez-le depuis ce dossier.",
   "keychain.title": "Votre trousseau est verrouillé",
   "keychain.message":
-    "Pellowmarsh y conserve vos clés. Déverrouillez le trousseau, puis choisissez « Continuer ».",
+    "Pellowmarsh y conserve vos clés. Déverrouillez le trousseau, puis choisissez « Redémarrer Pellowmarsh ».",
   "recovery.title": "Votre profil a besoin de votre aide",
   "recovery.message":
     "Pellowmarsh a trouvé dans votre profil quelque chose qu’il ne peut pas décider seul. Rien n’a été supprimé.",
@@ -155,6 +158,7 @@ const fr: Texts = {
   "action.resume": "Continuer",
   "action.retry": "Relancer",
   "action.keychain": "Ouvrir Trousseaux d’accès",
+  "action.restartApp": "Redémarrer Pellowmarsh",
   "action.recoverTransaction": "Réparer le profil",
   "action.useWorkspace": "Utiliser {path}",
   "action.chooseWorkspace": "Choisir un autre dossier…",
@@ -192,7 +196,8 @@ const es: Texts = {
   "moved.message":
     "macOS está ejecutando Pellowmarsh desde una ubicación temporal. Ciérrelo, arrástrelo a la carpeta Aplicaciones y ábralo desde allí.",
   "keychain.title": "Su llavero está bloqueado",
-  "keychain.message": "Pellowmarsh guarda allí sus claves. Desbloquee el llavero y elija «Continuar».",
+  "keychain.message":
+    "Pellowmarsh guarda allí sus claves. Desbloquee el llavero y elija «Reiniciar Pellowmarsh».",
   "recovery.title": "Su perfil necesita su ayuda",
   "recovery.message":
     "Pellowmarsh ha encontrado en su perfil algo que no puede decidir por sí solo. No se ha eliminado nada.",
@@ -208,6 +213,7 @@ const es: Texts = {
   "action.resume": "Continuar",
   "action.retry": "Reiniciar",
   "action.keychain": "Abrir Acceso a Llaveros",
+  "action.restartApp": "Reiniciar Pellowmarsh",
   "action.recoverTransaction": "Reparar el perfil",
   "action.useWorkspace": "Usar {path}",
   "action.chooseWorkspace": "Elegir otra carpeta…",
@@ -246,7 +252,7 @@ const ja: Texts = {
     "macOS が一時的な場所から Pellowmarsh を実行しています。終了して「アプリケーション」フォルダーにドラッグし、そこから開いてください。",
   "keychain.title": "キーチェーンがロックされています",
   "keychain.message":
-    "Pellowmarsh はキーをキーチェーンに保管しています。ロックを解除してから「続ける」を選んでください。",
+    "Pellowmarsh はキーをキーチェーンに保管しています。ロックを解除してから「Pellowmarsh を再起動」を選んでください。",
   "recovery.title": "プロファイルの確認が必要です",
   "recovery.message":
     "プロファイルに、Pellowmarsh だけでは判断できない点が見つかりました。何も削除されていません。",
@@ -263,6 +269,7 @@ const ja: Texts = {
   "action.resume": "続ける",
   "action.retry": "起動し直す",
   "action.keychain": "キーチェーンアクセスを開く",
+  "action.restartApp": "Pellowmarsh を再起動",
   "action.recoverTransaction": "プロファイルを修復",
   "action.useWorkspace": "{path} を使う",
   "action.chooseWorkspace": "別のフォルダーを選ぶ…",
@@ -297,7 +304,7 @@ const zhHans: Texts = {
   "moved.message":
     "macOS 正从临时位置运行 Pellowmarsh。请退出 Pellowmarsh，将其拖入“应用程序”文件夹，再从那里打开。",
   "keychain.title": "您的钥匙串已锁定",
-  "keychain.message": "Pellowmarsh 将您的密钥保存在钥匙串中。请解锁钥匙串，然后点击“继续”。",
+  "keychain.message": "Pellowmarsh 将您的密钥保存在钥匙串中。请解锁钥匙串，然后点击“重新启动 Pellowmarsh”。",
   "recovery.title": "您的配置文件需要您的帮助",
   "recovery.message": "Pellowmarsh 在您的配置文件中发现了无法自行决定的问题。没有删除任何内容。",
   "recovery.interrupted": "之前的一次更改被中断。Pellowmarsh 可以完成或撤销它。",
@@ -311,6 +318,7 @@ const zhHans: Texts = {
   "action.resume": "继续",
   "action.retry": "重新启动",
   "action.keychain": "打开“钥匙串访问”",
+  "action.restartApp": "重新启动 Pellowmarsh",
   "action.recoverTransaction": "修复配置文件",
   "action.useWorkspace": "使用 {path}",
   "action.chooseWorkspace": "选择其他文件夹…",

@@ -33,7 +33,7 @@ describe("what the boot page shows", () => {
   it.each<[Omit<DesktopBootError, "at">, string, string[]]>([
     [{ message: "Anything." }, "failed.title", ["resume", "retry"]],
     [{ message: "gateway exited code=1", code: "profile_in_use" }, "inUse.title", ["resume", "retry"]],
-    [{ message: "Locked.", code: "keychain_unavailable" }, "keychain.title", ["keychain", "resume", "retry"]],
+    [{ message: "Locked.", code: "keychain_unavailable" }, "keychain.title", ["keychain", "restartApp"]],
   ])("%j", (error, title, actions) => {
     expect(view("profile", error)).toEqual({ title, phase: null, actions });
   });

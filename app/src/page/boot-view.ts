@@ -7,6 +7,7 @@ export type ActionName =
   | "resume"
   | "retry"
   | "keychain"
+  | "restartApp"
   | "recoverTransaction"
   | "useWorkspace"
   | "chooseWorkspace"
@@ -65,12 +66,13 @@ export function bootView(
   const restart = [action("resume"), action("retry")];
   if (error) {
     const [title, message] = PROBLEMS[error.code ?? "other"];
-    const isLocked = error.code === "keychain_unavailable";
+    // The system's answer about the keychain holds for the whole run, so a new attempt in this one would change nothing.
+    const unlocking = [...(isMac ? [action("keychain")] : []), action("restartApp")];
     return {
       title,
       message: [message],
       phase: null,
-      actions: isLocked && isMac ? [action("keychain"), ...restart] : restart,
+      actions: error.code === "keychain_unavailable" ? unlocking : restart,
       more: [LOG, QUIT],
       details: error.message,
     };

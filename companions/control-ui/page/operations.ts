@@ -32,6 +32,7 @@ export const rooms: readonly Room[] = [
       revealGatewayLog: ["Shows the gateway's log in the file manager."],
       resumeStartup: ["Waits on for a gateway that is starting or alive. Ends nothing."],
       retryStartup: ["Ends the gateway and starts a new one."],
+      restartApp: ["Leaves the application like the one below, and starts it again."],
       quitApp: ["Leaves the application, and asks first when work would be lost."],
     },
     events: {
