@@ -71,6 +71,7 @@ export interface SettingsSaveOptions {
 
 export class SettingsSave {
   readonly #deps: SettingsSaveDeps;
+  #isSaving = false;
 
   constructor(deps: SettingsSaveDeps) {
     this.#deps = deps;
@@ -84,10 +85,11 @@ export class SettingsSave {
   /** A page's save. */
   async saveDesktopSettings(payload: DesktopSettingsPayload): Promise<DesktopSettingsSnapshot> {
     const { gateway, writers } = this.#deps;
+    using _ = this.#begin();
     using pause = gateway.pause("desktop settings save started");
     const finish = writers.begin("save desktop settings");
     try {
-      const credential = await this.saveDesktopCredential(payload, { pause });
+      const credential = await this.#save(payload, { pause });
       return settingsSnapshot(credential, gateway.gatewayState);
     } finally {
       finish();
@@ -97,7 +99,26 @@ export class SettingsSave {
   /** Answers the credential as it was saved. The caller holds a writer slot. */
   async saveDesktopCredential(
     payload: DesktopSettingsPayload,
-    { completingOnboarding = false, pause = null }: SettingsSaveOptions = {},
+    options: SettingsSaveOptions = {},
+  ): Promise<DesktopCredential> {
+    using _ = this.#begin();
+    return await this.#save(payload, options);
+  }
+
+  /** One save at a time. A second one could only fail, and would stop the gateway for it. */
+  #begin(): Disposable {
+    if (this.#isSaving) throw new Error("Other settings are being saved at the moment; retry.");
+    this.#isSaving = true;
+    return {
+      [Symbol.dispose]: () => {
+        this.#isSaving = false;
+      },
+    };
+  }
+
+  async #save(
+    payload: DesktopSettingsPayload,
+    { completingOnboarding = false, pause = null }: SettingsSaveOptions,
   ): Promise<DesktopCredential> {
     const { profiles, secrets, telemetry, transaction } = this.#deps;
     // The user may have unlocked the keychain because an earlier save asked for it.

@@ -319,6 +319,19 @@ describe.concurrent("settings, with the real recovery engine", { timeout: 60_000
     expect(settings.gateway.calls).toEqual([]);
   });
 
+  it("refuses a save during another at once, and stops the gateway for one only", async ({ settings }) => {
+    await settings.configure();
+    const { gateway, save } = settings;
+    gateway.run();
+    const first = save.saveDesktopSettings({ searchProvider: "brave", searchApiKey: "search" });
+    await expect(save.saveDesktopSettings({ searchProvider: "duckduckgo" })).rejects.toThrow("retry");
+    expect(await first).toMatchObject({ searchProvider: "brave" });
+    expect(gateway.calls).toEqual(["stop", "open"]);
+    expect(await save.saveDesktopSettings({ searchProvider: "duckduckgo" })).toMatchObject({
+      searchProvider: "duckduckgo",
+    });
+  });
+
   it("touches nothing while somebody else's gateway serves the profile", async ({ settings }) => {
     await settings.configure();
     const before = settings.files;
