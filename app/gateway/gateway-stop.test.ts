@@ -22,6 +22,7 @@ describe("GatewayStop", () => {
   const started: ChildProcess[] = [];
   const fetchOlder = vi.fn(async () => new Response(null, { status: 202 }));
   const cancelRestart = vi.fn();
+  const clearReusableGatewayState = vi.fn();
 
   beforeEach(() => {
     vi.clearAllMocks();
@@ -36,7 +37,11 @@ describe("GatewayStop", () => {
 
   function stopOn(platform: NodeJS.Platform, more: Partial<GatewayStopDeps> = {}): GatewayStop {
     const gatewayState = { ...initialGatewayState(), url: URL_OF_GATEWAY, owned: true };
-    const connection: Partial<GatewayConnection> = { gatewayState, transitionGatewayConnection: () => {} };
+    const connection: Partial<GatewayConnection> = {
+      gatewayState,
+      transitionGatewayConnection: () => {},
+      clearReusableGatewayState,
+    };
     return new GatewayStop({
       platform,
       clock,
@@ -150,6 +155,14 @@ describe("GatewayStop", () => {
     expect(spawnProcess).toHaveBeenCalledOnce();
     await settle();
     expect(stop.gatewayProcessTreeTerminations.size).toBe(0);
+  });
+
+  it("does not forget a gateway that was started while it cleaned up after the last one", async () => {
+    const stop = stopOn("linux", {
+      joinGatewayProcessRetirements: async () => Boolean(await run("echo ready; exec sleep 60")),
+    });
+    await stop.stopOwnedGatewayAndWait();
+    expect(clearReusableGatewayState).not.toHaveBeenCalled();
   });
 
   it.each([

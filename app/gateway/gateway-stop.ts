@@ -273,6 +273,8 @@ export class GatewayStop {
       throw new Error("The Desktop gateway did not stop before the recovery operation.");
     }
     this.#deps.children.updateShutdown = null;
+    // A start that was on its way may have spawned the next one meanwhile. Forgotten, it would keep the profile.
+    if (this.liveLifecycleOwnedGatewayProcesses().length > 0) return;
     this.#deps.connection.clearReusableGatewayState();
   }
 }
