@@ -18,7 +18,7 @@ test("one action at a time, which starts the application again and leaves the ga
   const did: string[] = [];
   const writers = new DesktopWriterAdmission();
   const state = new DesktopRecoveryState((_event, { busy }) => did.push(`busy ${busy}`));
-  state.setInspection(inspection);
+  state.recoveryInspection = inspection;
   const operations = new RecoveryOperations({
     platform: createMemoryPlatform().platform,
     log: (event) => did.push(event),

@@ -149,8 +149,8 @@ export class RecoveryOperations {
 
   async #inspection(): Promise<RecoveryProtocolResult> {
     const { state, runner, profiles } = this.#deps;
-    state.primaryRecoveryInspection ??= await runner.inspectDesktopProfile(profiles.active);
-    return state.primaryRecoveryInspection;
+    state.recoveryInspection ??= await runner.inspectDesktopProfile(profiles.active);
+    return state.recoveryInspection;
   }
 
   async #pickWorkspace(
@@ -191,7 +191,7 @@ export class RecoveryOperations {
       ...more,
       "--json",
     ]);
-    state.setInspection(result);
+    state.recoveryInspection = result;
     if (result.outcome !== "recovery_required") {
       this.#deps.clearBootError();
       await this.#deps.restoreMainWindowToBootPage();

@@ -4,19 +4,12 @@ import type { RecoveryStateSnapshot } from "./recovery-pages.ts";
 /** The profile's state of health as it was last seen, for the pages and for everybody who repairs it. */
 export class DesktopRecoveryState implements RecoveryState {
   recoveryInspection: RecoveryProtocolResult | null = null;
-  primaryRecoveryInspection: RecoveryProtocolResult | null = null;
   recoveryOperationBusy = false;
   recoveryOperationError: string | null = null;
   readonly #send: (event: "onRecoveryState", state: RecoveryStateSnapshot) => void;
 
   constructor(send: (event: "onRecoveryState", state: RecoveryStateSnapshot) => void) {
     this.#send = send;
-  }
-
-  /** Both are of the one profile that can be active. */
-  setInspection(inspection: RecoveryProtocolResult | null): void {
-    this.recoveryInspection = inspection;
-    this.primaryRecoveryInspection = inspection;
   }
 
   snapshot(): RecoveryStateSnapshot {

@@ -106,14 +106,14 @@ export class StartupProfileGate {
     state.recoveryOperationError = null;
     // The orphan's end may have taken a while, in which the profile can change.
     if (looksHealthy && canSkip()) {
-      state.setInspection(null);
+      state.recoveryInspection = null;
       log("desktop_profile_startup_fastpath", { maintenanceHelpersSkipped: true });
       state.publishRecoveryState();
       return true;
     }
 
     const inspection = await this.#repair(profile, await runner.inspectDesktopProfile(profile));
-    state.setInspection(inspection);
+    state.recoveryInspection = inspection;
     state.publishRecoveryState();
     if (inspection.outcome !== "recovery_required") return true;
 

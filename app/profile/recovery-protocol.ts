@@ -126,11 +126,10 @@ export function recoveryFailureResult(home: string, stableCode: string): Recover
   };
 }
 
-/** The latest results, for whoever shows or repairs the profile's state. */
+/** The latest result, for whoever shows or repairs the profile's state. */
 export interface RecoveryState {
-  /** Of the active profile; null after a start that needed no inspection. */
+  /** Null after a start that needed no inspection. */
   recoveryInspection: RecoveryProtocolResult | null;
-  primaryRecoveryInspection: RecoveryProtocolResult | null;
   /** An operation of the recovery page holds the profile exclusively. */
   readonly recoveryOperationBusy: boolean;
   publishRecoveryState(): void;

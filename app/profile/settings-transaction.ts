@@ -63,10 +63,7 @@ export class SettingsTransaction {
   ): Promise<RecoveryProtocolResult> {
     const inspection = await this.#deps.runner.inspectDesktopProfile(profile);
     if (inspection.outcome !== "recovery_required") return inspection;
-    if (this.#isActive(profile)) {
-      this.#deps.recovery.recoveryInspection = inspection;
-      this.#deps.recovery.publishRecoveryState();
-    }
+    if (this.#isActive(profile)) this.#keepInspection(inspection);
     throw new Error(
       `Desktop profile requires recovery before settings can be written (${inspection.stable_code}).`,
     );
@@ -194,7 +191,6 @@ export class SettingsTransaction {
   #keepInspection(inspection: RecoveryProtocolResult): void {
     const { recovery } = this.#deps;
     recovery.recoveryInspection = inspection;
-    recovery.primaryRecoveryInspection = inspection;
     recovery.publishRecoveryState();
   }
 

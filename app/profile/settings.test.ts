@@ -94,7 +94,6 @@ class Settings {
   readonly gateway = new FakeGateway(this.writers);
   readonly recovery = {
     recoveryInspection: null as RecoveryProtocolResult | null,
-    primaryRecoveryInspection: null as RecoveryProtocolResult | null,
     recoveryOperationBusy: false,
     publishRecoveryState: () => {},
   };
