@@ -41,7 +41,10 @@ export interface Application {
 
   /** Every quit passes it, whoever asked. */
   readonly beforeQuit: Happening<Refusable>;
-  /** Nobody refused. The synchronous work of all listeners completes. */
+  /**
+   * Nobody refused, or nobody was asked because the user's session broke off (Linux). The synchronous work of all
+   * listeners completes.
+   */
   readonly willQuit: Happening<void>;
   /** Not during a quit. The host never quits of its own accord. */
   readonly allWindowsClosed: Happening<void>;

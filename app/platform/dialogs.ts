@@ -18,8 +18,11 @@ export interface FileFilter {
 }
 
 export interface Dialogs {
-  /** Returns when closed. Works before ready. May throw. */
-  showErrorBox(title: string, text: string): void;
+  /**
+   * Asked for before ready, it may only appear then. Resolves when closed; meanwhile the main thread may stand still. May
+   * reject.
+   */
+  showErrorBox(title: string, text: string): Promise<void>;
   chooseSavePath(
     window: AppWindow | null,
     options: { readonly suggested: string; readonly filter?: FileFilter },

@@ -5,7 +5,10 @@ import type { Storage } from "./storage.ts";
 import type { View } from "./views.ts";
 import type { AppWindow } from "./windows.ts";
 
-/** The script that runs before a page's own first script, in every document and in popups too. */
+/**
+ * The script that runs before a page's own first script, in every document and in popups too; "bridge" in those of the top
+ * frame only.
+ */
 export type PageScript = "bridge" | "prompt" | "editor";
 
 /**
@@ -143,14 +146,14 @@ export interface Page {
   readonly window: AppWindow | null;
   readonly isFocused: boolean;
   readonly processId: number;
-  /** From 0.5 to 3. */
+  /** From 0.5 to 3. Pages of one site may share it, when they share a storage. */
   zoom: number;
 
   /** Settles when the load has finished or failed, after the listeners have run; fails with a `LoadError`. */
   load(url: string, request?: PopupRequest): Promise<void>;
   /** Like `load`. Starts a new renderer when the old one is gone. */
   reload(options?: { readonly bypassCache?: boolean }): Promise<void>;
-  /** Gives this page the keyboard, inside its window. */
+  /** Gives this page the keyboard. That may bring its window to the front, so the window should have the focus by then. */
   focus(): void;
   /** In order. Dropped when nobody listens. */
   send(event: string, data: Plain): void;
@@ -173,8 +176,8 @@ export interface Page {
   close(options: { readonly askPage: boolean }): void;
   /**
    * The result is plain data; a promise of the page is awaited. Without a world it runs among the page's own scripts.
-   * The worlds share the document with the page, but no variable. When the page hangs or its document goes, it may
-   * never settle.
+   * The worlds share the document with the page, but no variable, and may wait until the page has stopped loading. When
+   * the page hangs or its document goes, it may never settle.
    */
   runScript(code: string, world?: 1004 | 1005): Promise<Plain>;
   /** Answers the request's id. Without `next` a new search begins. */
@@ -185,7 +188,7 @@ export interface Page {
   copyImageAt(x: number, y: number): void;
   /** No UDP past the proxy. */
   limitWebRtc(): void;
-  /** A hidden view stays hidden and is kept awake. */
+  /** A hidden view stays hidden, and may give the last picture that it has shown. */
   capture(): Promise<Picture>;
   throttlesInBackground: boolean;
   /**
@@ -197,7 +200,9 @@ export interface Page {
 
   /**
    * What a page starts in any of its frames, and every server redirect, also that of a `load`. Not the `load` itself;
-   * only a popup's first load may come, without `initiator`. Refusing a redirect stops the whole navigation.
+   * only a popup's first load may come, without `initiator`. Refusing a redirect stops the whole navigation. Nobody is
+   * asked about "about:" and "javascript:" addresses and steps within the document: `navigationCommitted` tells of what
+   * they bring.
    */
   readonly willNavigate: Happening<NavigationRequest>;
   /** Neither for steps within the document nor for refused navigations. */
@@ -218,14 +223,17 @@ export interface Page {
   readonly pressed: Happening<void>;
   readonly menuRequested: Happening<MenuRequest>;
   readonly consoleMessage: Happening<ConsoleMessage>;
-  /** May repeat. */
+  /** May repeat, and may come while a script waits for the answer of `onQuestion`. */
   readonly unresponsive: Happening<void>;
   readonly responsive: Happening<void>;
   /** "clean-exit" too. The page lives on and can be reloaded. */
   readonly rendererGone: Happening<{ readonly reason: string; readonly exitCode: number }>;
   /** Once, the last of a page. */
   readonly destroyed: Happening<void>;
-  /** For the shell's own loads too. May come before the `willNavigate` of the same navigation. */
+  /**
+   * For the shell's own loads too. May come before the `willNavigate` of the same navigation. A `load` from here fails:
+   * this one has only begun.
+   */
   readonly navigationStarted: Happening<{
     readonly url: string;
     readonly isTopFrame: boolean;
@@ -233,7 +241,7 @@ export interface Page {
   }>;
   /** Follows the `navigationStarted` of the same step. */
   readonly navigatedInPage: Happening<{ readonly url: string; readonly isTopFrame: boolean }>;
-  /** Once for each failed load, cancelled ones (-3) included. */
+  /** Once for each failed load. A cancelled one may end without it: `loadingChanged` tells every end. */
   readonly loadFailed: Happening<{
     readonly code: string;
     readonly number: number;

@@ -5,7 +5,10 @@ import type { SchemeName } from "./schemes.ts";
 export interface Storages {
   /** Kept in the user-data directory. Without rules, every frame in it gets every permission that it asks for. */
   readonly mainStorage: Storage;
-  /** In memory, without HTTP cache. A new name is a new, empty storage; views may share one. */
+  /**
+   * In memory, without HTTP cache. A new name is a new, empty storage; views may share one. It lasts until the application
+   * ends, so a name that was cleared is better used again than replaced.
+   */
   openStorage(name: string): Storage;
   /** Screens and windows, without pictures. */
   listCaptureSources(): Promise<readonly CaptureSource[]>;
@@ -68,7 +71,10 @@ export interface StorageRequest {
 export type Headers = Readonly<Record<string, readonly string[]>>;
 
 export interface StorageRules {
-  /** Every request, WebSocket handshakes and each redirect included. The answer may take 1.5 s. */
+  /**
+   * Every request over the network, WebSocket handshakes and each redirect included. The handler of `serve` judges its
+   * own. The answer may take 1.5 s.
+   */
   request?(request: StorageRequest): "allow" | "cancel" | Promise<"allow" | "cancel">;
   /** Cannot cancel, but can turn a document into a download. No headers is not an empty set. */
   headers?(
@@ -88,7 +94,7 @@ export interface StorageRules {
     readonly frameUrl: string;
     readonly mediaTypes: readonly string[];
   }): Promise<boolean>;
-  /** The system's own picker never shows. */
+  /** The system's own picker never shows, except on Linux where the system allows nothing else. */
   asksCapture?(request: {
     readonly frame: Frame | null;
     readonly origin: string;
@@ -135,6 +141,9 @@ export interface DownloadItem {
   saveTo(path: string): void;
   cancel(): void;
   readonly progress: Happening<"progressing" | "interrupted">;
-  /** Follows a `cancel` too; until then the engine may hold the file. */
+  /**
+   * Follows a `cancel` too; until then the engine may hold the file. After an interruption that the engine could mend, it
+   * comes only with a `cancel`.
+   */
   readonly done: Happening<"completed" | "cancelled" | "interrupted">;
 }

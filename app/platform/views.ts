@@ -11,7 +11,7 @@ export interface Views {
   createView(options: ViewOptions): View;
 }
 
-/** A page embedded in a window, drawn at its bounds, which count from the window's content. */
+/** A page embedded in a window, drawn at its bounds, which count from the window's content. It outlives the window. */
 export interface View {
   readonly id: number;
   readonly isDestroyed: boolean;

@@ -12,7 +12,7 @@ export interface WindowOptions {
   readonly icon?: string;
   readonly background?: string;
   readonly parent?: AppWindow;
-  /** Only with a parent, which takes no input while this window is open. */
+  /** Only with a parent, which takes no input while this window is open; on Wayland it still may. */
   readonly modal?: boolean;
   /** No frame, transparent, with shadow, not in the task bar, always on top. */
   readonly card?: boolean;

@@ -64,30 +64,30 @@ describe("a launch", () => {
     expect([requests().length, log]).toEqual([4, ["single_instance_lock_acquired"]]);
   });
 
-  it("leaves in silence when the running instance shows a window", () => {
+  it("leaves in silence when the running instance shows a window", async () => {
     const holder = new ActivationReceipts(clock);
     meanwhile = () => holder.acknowledgeDesktopActivation(userData, requests().at(-1));
     const lock = launch();
     expect(lock.acquireSingleInstanceLockWithRetry()).toBe(false);
-    lock.leaveToExistingInstance();
+    await lock.leaveToExistingInstance();
     expect(log).toEqual(["single_instance_activation_accepted", "launch_forwarded_to_existing_instance"]);
     expect([requests().length, host.asked("showErrorBox"), host.asked("quit").length]).toEqual([1, [], 1]);
     expect(readdirSync(join(userData, "desktop-activation"))).toEqual([]);
   });
 
-  it("gives up after five seconds, and says so", () => {
+  it("gives up after five seconds, and says so", async () => {
     const start = now;
     const lock = launch();
     expect(lock.acquireSingleInstanceLockWithRetry()).toBe(false);
-    lock.leaveToExistingInstance();
+    await lock.leaveToExistingInstance();
     expect([now - start, requests().length]).toEqual([5000, 14]);
     expect(host.asked("showErrorBox")).toMatchObject([{ title: "Pellowmarsh is already running" }]);
   });
 
-  it("hands its links over with one request", () => {
+  it("hands its links over with one request", async () => {
     const lock = launch("pellowmarsh://open");
     expect(lock.acquireSingleInstanceLockWithRetry()).toBe(false);
-    lock.leaveToExistingInstance();
+    await lock.leaveToExistingInstance();
     expect([requests(), host.asked("showErrorBox")]).toEqual([[undefined], []]);
   });
 });

@@ -35,7 +35,10 @@ export class InstanceLock {
     this.#deps = deps;
   }
 
-  /** Blocks for at most five seconds: an instance that is just leaving still holds the lock. */
+  /**
+   * Blocks for five seconds, because an instance that is just leaving still holds the lock; and for longer when the
+   * platform waits for one that does not answer.
+   */
   acquireSingleInstanceLockWithRetry(): boolean {
     const { clock, deepLinkArguments, platform } = this.#deps;
     const deadline = clock.monotonic() + LOCK_DEADLINE_MS;
@@ -83,7 +86,7 @@ export class InstanceLock {
   }
 
   /** Ends this launch: the running application has taken over, or the user learns that it could not be shown. */
-  leaveToExistingInstance(): void {
+  async leaveToExistingInstance(): Promise<void> {
     const { platform, log, locale, deepLinkArguments } = this.#deps;
     const deepLinkHandoff = deepLinkArguments.length > 0;
     const event = this.#isAcknowledged ? "launch_forwarded_to_existing_instance" : "launch_aborted_lock_held";
@@ -92,7 +95,7 @@ export class InstanceLock {
       locale.settleBeforeReady();
       try {
         const title = locale.text("launch.alreadyRunningTitle");
-        platform.dialogs.showErrorBox(title, locale.text("launch.alreadyRunningMessage"));
+        await platform.dialogs.showErrorBox(title, locale.text("launch.alreadyRunningMessage"));
       } catch {
         // The log says what happened.
       }

@@ -34,7 +34,7 @@ import { chooseUserDataDirectory } from "./user-data-directory.ts";
  */
 export function startShell(platform: Platform, process: ShellProcess = realProcess): void {
   platform.schemes.declareSchemes([DESKTOP_RENDERER_SCHEME, "pellowmarsh-artifact"]);
-  chooseUserDataDirectory(platform);
+  if (!chooseUserDataDirectory(platform)) return;
   const { application } = platform;
   const ground = createGround(application, process);
 

@@ -178,6 +178,16 @@ describe("the open flow", () => {
     expect(stage.appStarts).toEqual(["cancel", "success"]);
   });
 
+  it("shows the window before the gateway's start, which may stand still for a question of the keychain", async () => {
+    let isVisible = false;
+    stage.startGateway = async () => {
+      isVisible = stage.host.windows.allWindows[0]?.isVisible === true;
+      return stage.ownGateway();
+    };
+    await open();
+    expect(isVisible).toBe(true);
+  });
+
   it("inspects no profile for a request that a newer one has replaced", async () => {
     let inspections = 0;
     stage.inspect = async () => {

@@ -62,7 +62,7 @@ export function runInstance(deps: InstanceDeps): void {
     deepLinkArguments,
     sleepBlocking,
   });
-  if (!lock.acquireSingleInstanceLockWithRetry()) return lock.leaveToExistingInstance();
+  if (!lock.acquireSingleInstanceLockWithRetry()) return void lock.leaveToExistingInstance();
 
   const { activation, deepLinks, exit, telemetry, windows } = deps;
   watchCrashes({ process, application, exit, telemetry });

@@ -11,7 +11,7 @@ export class ChromiumDialogs implements Dialogs {
     this.#desk = desk;
   }
 
-  showErrorBox(title: string, text: string): void {
+  async showErrorBox(title: string, text: string): Promise<void> {
     this.#desk.note("errorBox", `${title}\n${text}`);
     process.stderr.write(`${title}\n${text}\n`);
   }

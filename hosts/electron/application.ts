@@ -18,6 +18,7 @@ export interface ElectronFacts extends Partial<ApplicationFacts> {
 
 export class ElectronApplication extends KnownApplication implements Application {
   readonly #pages: Pages;
+  #hasToldEnd = false;
 
   constructor(pages: Pages, facts: ElectronFacts) {
     super({
@@ -35,7 +36,9 @@ export class ElectronApplication extends KnownApplication implements Application
     app.on("before-quit", (event) => {
       if (refused(this.beforeQuit, {})) event.preventDefault();
     });
-    app.on("will-quit", () => this.willQuit.raise());
+    app.on("will-quit", () => this.#tellEnd());
+    // On Linux nothing else comes when the user's session breaks off.
+    app.on("quit", () => this.#tellEnd());
     // Without a listener the engine would quit of its own accord.
     app.on("window-all-closed", () => this.allWindowsClosed.raise());
     app.on("activate", () => this.activated.raise());
@@ -101,6 +104,7 @@ export class ElectronApplication extends KnownApplication implements Application
   }
 
   exitNow(status: number): never {
+    this.#hasToldEnd = true;
     app.exit(status);
     // The engine returns here and ends a moment later, after it has written what pages stored. Nothing of the
     // application may run on until then, and nobody needs to hear how it stopped.
@@ -110,6 +114,11 @@ export class ElectronApplication extends KnownApplication implements Application
     process.on("uncaughtException", () => {});
     process.on("unhandledRejection", () => {});
     throw new ExitNow(status);
+  }
+
+  #tellEnd(): void {
+    if (!this.#hasToldEnd) this.willQuit.raise();
+    this.#hasToldEnd = true;
   }
 
   get focusedPage(): ElectronPage | null {

@@ -1,3 +1,6 @@
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { app, clipboard, dialog, nativeTheme, powerMonitor, safeStorage, screen, shell } from "electron";
 import { Signal } from "../../app/core/signal.ts";
 import type { Clipboard } from "../../app/platform/clipboard.ts";
@@ -11,7 +14,15 @@ import { notSupportedYet } from "./limits.ts";
 import { nativeWindow } from "./windows.ts";
 
 export const electronDialogs: Dialogs = {
-  showErrorBox: (title, text) => dialog.showErrorBox(title, text),
+  async showErrorBox(title, text) {
+    // Linux has no windows before, and the text would only go to standard error. The engine has to come up for it, but
+    // not in a storage that another instance may be using.
+    if (process.platform === "linux" && !app.isReady()) {
+      app.setPath("sessionData", mkdtempSync(join(tmpdir(), "pellowmarsh-")));
+      await app.whenReady();
+    }
+    dialog.showErrorBox(title, text);
+  },
 
   async chooseSavePath(window, { suggested, filter }) {
     const options: Electron.SaveDialogOptions = {

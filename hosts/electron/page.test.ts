@@ -94,11 +94,15 @@ test("a load that fails before it begins is told as one of the whole page", () =
   expect(failures).toEqual([["ERR_INVALID_URL", 7]]);
 });
 
-test("a reload that ends without a word fails, and one that is replaced counts as aborted", async () => {
+test("a reload that ends without a word fails; one that is declined or replaced counts as aborted", async () => {
   const refused = page.reload();
   contents.start("http://a/");
   contents.stop();
   await expect(refused).rejects.toMatchObject({ code: "ERR_FAILED" });
+
+  const declined = page.reload();
+  contents.emit("will-prevent-unload", {});
+  await expect(declined).rejects.toMatchObject({ code: "ERR_ABORTED" });
 
   const replaced = page.reload();
   contents.start("http://a/");

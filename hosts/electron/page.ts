@@ -1,4 +1,5 @@
 import { dialog, type WebContents, type WebPreferences } from "electron";
+import { Signal } from "../../app/core/signal.ts";
 import type { Plain } from "../../app/platform/events.ts";
 import type { Frame, Page, PageQuestion, Picture, PopupRequest } from "../../app/platform/pages.ts";
 import type { Port } from "../../app/platform/ports.ts";
@@ -22,6 +23,8 @@ export class ElectronPage extends PageSignals implements Page {
   owner: ElectronWindow | null = null;
 
   readonly #contents: WebContents;
+  /** The page was to be left, and stays. Of a reload nothing else is heard then. */
+  readonly #stayed = new Signal<void>();
 
   constructor(contents: WebContents, storage: ElectronStorage, preferences: WebPreferences) {
     super();
@@ -33,6 +36,7 @@ export class ElectronPage extends PageSignals implements Page {
     contents.on("will-prevent-unload", (event) => {
       // Preventing the prevention lets the page go.
       if (this.#mayLeave()) event.preventDefault();
+      else this.#stayed.raise();
     });
     contents.on("devtools-opened", () => {
       if (!preferences.devTools) contents.closeDevTools();
@@ -155,9 +159,9 @@ export class ElectronPage extends PageSignals implements Page {
 
   async runScript(code: string, world?: 1004 | 1005): Promise<Plain> {
     const contents = this.#requireLife();
-    return world === undefined
-      ? contents.executeJavaScript(code)
-      : contents.executeJavaScriptInIsolatedWorld(world, [{ code }]);
+    if (world !== undefined) return contents.executeJavaScriptInIsolatedWorld(world, [{ code }]);
+    // The page's own method would wait for the end of a load, which may never come. The engine copies plain data only.
+    return (await contents.mainFrame.executeJavaScript(code)) as Plain;
   }
 
   find(text: string, next?: "forward" | "backward"): number {
@@ -181,8 +185,13 @@ export class ElectronPage extends PageSignals implements Page {
   }
 
   async capture(): Promise<Picture> {
-    const image = await this.#requireLife().capturePage(undefined, { stayHidden: true, stayAwake: true });
-    return { png: image.toPNG(), ...image.getSize() };
+    const contents = this.#requireLife();
+    // It fails as long as there is no picture.
+    const image = await contents.capturePage(undefined, { stayHidden: true }).catch(() => null);
+    if (this.isDestroyed) throw goneError("page");
+    return image
+      ? { png: image.toPNG(), ...image.getSize() }
+      : { png: new Uint8Array(), width: 0, height: 0 };
   }
 
   closeNativeDialog(): boolean {
@@ -232,6 +241,7 @@ export class ElectronPage extends PageSignals implements Page {
         this.loadingChanged.listen(() => {
           if (hasStarted && !this.isLoading) fail("ERR_FAILED", -2, this.url);
         }),
+        this.#stayed.listen(() => fail("ERR_ABORTED", -3, this.url)),
         this.destroyed.listen(() => settle(() => reject(goneError("page")))),
       );
     });

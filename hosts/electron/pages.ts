@@ -41,6 +41,8 @@ export class Pages {
       spellcheck: options.spellCheck,
     };
     if (options.script) preferences.preload = join(this.#pageScriptsDir, `${options.script}.cjs`);
+    // In spite of its name it gives a sandboxed frame the page script and nothing of Node.js.
+    preferences.nodeIntegrationInSubFrames = options.script === "prompt" || options.script === "editor";
     if (options.dialogs === "off") preferences.disableDialogs = true;
     if (typeof options.dialogs === "object") {
       preferences.safeDialogs = true;

@@ -40,7 +40,7 @@ export class MemoryDialogs implements Dialogs {
     this.#world = world;
   }
 
-  showErrorBox(title: string, text: string): void {
+  async showErrorBox(title: string, text: string): Promise<void> {
     this.#world.journal.note("showErrorBox", { title, text });
   }
 

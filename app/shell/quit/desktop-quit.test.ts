@@ -405,6 +405,12 @@ describe("a quit with the real gateway", () => {
   }
   afterEach(() => profile.remove());
 
+  it("is over at once when the user's session breaks off, and the gateway learns of it", async () => {
+    stage.host.application.willQuit.raise();
+    await once(child, "exit");
+    expect(stage.duties).toEqual(["leave"]);
+  });
+
   it("asks once about tasks and pages; declined it changes nothing, accepted it leaves nothing", async () => {
     const task = await profile.startTask(port);
     stage.tabs = ["https://one.example", "https://two.example"];

@@ -3,7 +3,6 @@ import type { DesktopExitPhase } from "../../core/exit-state.ts";
 import { messageOf } from "../../core/message-of.ts";
 import type { MessageKey } from "../../core/messages/en.ts";
 import { hasGatewayProcessExited } from "../../gateway/gateway-children.ts";
-import { quietly } from "../../gateway/gateway-lifecycle.ts";
 import { OwnedGatewayQuit } from "../../gateway/owned-gateway-quit.ts";
 import type { Refusable } from "../../platform/events.ts";
 import type { AppWindow } from "../../platform/windows.ts";
@@ -143,8 +142,10 @@ export class DesktopQuit {
     this.quitGatewayDrainPromise = this.#drain(children, isFromSignal);
   }
 
-  /** The last event of a quit that nobody refused. */
+  /** The last event of a quit that nobody refused, and the only one when the user's session breaks off. */
   handleWillQuit(): void {
+    this.#deps.exit.isQuitting = true;
+    this.#deps.gateway.stop.stopGateway();
     this.#deps.leaving.leave();
   }
 
@@ -249,6 +250,6 @@ export class DesktopQuit {
       pids: stop.liveLifecycleOwnedGatewayProcesses().map(({ pid }) => pid),
       needsManualRecovery,
     });
-    quietly(() => dialogs.showErrorBox(text(key), text(`${key}Detail`)));
+    dialogs.showErrorBox(text(key), text(`${key}Detail`)).catch(() => {});
   }
 }
