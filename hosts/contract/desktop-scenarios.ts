@@ -105,6 +105,21 @@ export const desktopScenarios: readonly Scenario[] = [
     },
   },
   {
+    name: "a page that wants to stay stops neither a reload nor the end of its window, when its rule says so",
+    async run(host) {
+      const window = openWindow(host);
+      const { page } = window;
+      page.onUnloadRequest(() => "leave");
+      await page.load(HOME);
+      window.show();
+      await host.deeds.wantToStay(page);
+      await page.reload();
+      await host.deeds.wantToStay(page);
+      window.close();
+      await until(() => window.isDestroyed, "the window's end");
+    },
+  },
+  {
     name: "what the credential encryption made, it can read again",
     async run({ platform: { encryption } }) {
       if (!encryption.isAvailable) return;
