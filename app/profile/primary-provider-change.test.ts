@@ -96,6 +96,25 @@ test.each<[string, string, Partial<DesktopPrimaryProviderChangeOptions>, string 
   else expect(run).toThrow(message);
 });
 
+test.each<[string, string, Partial<DesktopPrimaryProviderChangeOptions>, string | undefined]>([
+  ["none", "openrouter", { requestedMode: "llm_ensemble" }, "static_openrouter_b5"],
+  ["router_dynamic", "cindervault", { requestedMode: "llm_ensemble" }, "static_cindervault_b5"],
+  ["static_openrouter_b5", "cindervault", {}, "static_cindervault_b5"],
+  ["static_openrouter_b5", "openai", {}, "static_openrouter_b5"],
+  ["custom_b5", "openrouter", {}, "custom_b5"],
+  ["none", "openrouter", {}, undefined],
+])("an ensemble with the mode %s moves to %s with %j as %s", (mode, provider, options, expected) => {
+  const saved = mode === "none" ? "" : `selection_mode = "${mode}"`;
+  const result = change(`${LLM}[tervane_router]\nenabled = false\n[llm_ensemble]\nenabled = true\n${saved}`, {
+    provider,
+    ...options,
+  });
+  expect(result?.written.llm_ensemble).toEqual({
+    enabled: true,
+    ...(expected && { selection_mode: expected }),
+  });
+});
+
 test("an ensemble that only the old provider has leaves a credential that can still be read", () => {
   const result = change(`${CUSTOM}[llm_ensemble]\nenabled = true\nselection_mode = "static_openrouter_b5"`);
   expect(result?.written.llm_ensemble).toMatchObject({ enabled: true });

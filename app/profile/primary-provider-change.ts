@@ -3,6 +3,7 @@
  * since the credential only mirrors them and may be stale. Failures never quote the file, which may hold keys.
  */
 import { recordOf } from "../core/record.ts";
+import { PROVIDER_BY_ID } from "./provider-catalog.ts";
 import {
   DEFAULT_TEXT_ROUTER_TIER,
   defaultRouterTiers,
@@ -25,7 +26,15 @@ import {
   normalizeRouterPresetBinding,
   type RouterPresetBinding,
 } from "./routing-modes.ts";
-import { parseSavedConfig, parseToml, type TomlTable, tomlTableLines, tomlTableOf } from "./toml-text.ts";
+import { assertTiersOfProvider } from "./tier-providers.ts";
+import {
+  parseSavedConfig,
+  parseToml,
+  type TomlTable,
+  tomlTableLines,
+  tomlTableOf,
+  tomlTextOf,
+} from "./toml-text.ts";
 
 export interface DesktopPrimaryProviderChange {
   /** The commit is refused when the file no longer holds exactly this text. */
@@ -59,12 +68,17 @@ export function prepareDesktopPrimaryProviderChange(
 ): DesktopPrimaryProviderChange | null {
   const { existingRaw, provider, requestedRouter, requestedMode } = options;
   const config = parseSavedConfig(existingRaw, "changing providers");
-  const previousProvider = wordOf(tomlTableOf(config.llm).provider);
+  const previousProvider = tomlTextOf(tomlTableOf(config.llm).provider).trim().toLowerCase();
   if (previousProvider === "" || previousProvider === provider) return null;
 
   const saved = tomlTableOf(config[ROUTER_TABLE]);
   const ensemble = { ...tomlTableOf(config.llm_ensemble) };
   if (requestedMode) ensemble.enabled = requestedMode === "llm_ensemble";
+  const selectionMode = PROVIDER_BY_ID.get(provider)?.ensembleSelectionMode;
+  // Any other mode, also none, can mean an ensemble of the user's own.
+  if (selectionMode && (requestedMode === "llm_ensemble" || isProviderEnsemble(ensemble))) {
+    ensemble.selection_mode = selectionMode;
+  }
   const wasOn = saved.enabled !== false;
   const isOn = requestedMode ? requestedMode === "tervane_router" : wasOn;
 
@@ -77,7 +91,7 @@ export function prepareDesktopPrimaryProviderChange(
     if (isExplicit) return requestedRouter.routerTiers;
     if (replacesTiers) return options.defaultTiers;
     if (saved.tiers !== undefined) return jsonForm(saved.tiers);
-    return isOn ? defaultRouterTiers(textOf(saved.tier_profile) || previousProvider, "recommended") : {};
+    return isOn ? defaultRouterTiers(tomlTextOf(saved.tier_profile) || previousProvider, "recommended") : {};
   };
   const router: DesktopPrimaryProviderChange["router"] = {
     routerMode: !isOn ? "disabled" : binding === "follow_primary" ? "recommended" : "custom",
@@ -85,16 +99,7 @@ export function prepareDesktopPrimaryProviderChange(
     routerTiers: normalizeRouterTiers(selectedTiers(), {}),
     ...(binding && { routerPresetBinding: binding }),
   };
-  if (isOn && saved.cross_provider_tiers !== true) {
-    const isForeign = executableTextTiers(router.routerTiers, ensemble).some(
-      (tier) => ![provider, ""].includes(wordOf(tier.provider)),
-    );
-    if (isForeign) {
-      throw new Error(
-        "Saved Router tiers use another provider. Disable Router, reset to recommended routes, or resolve the provider change in Model Routing.",
-      );
-    }
-  }
+  if (isOn) assertTiersOfProvider(provider, router.routerTiers, { router: saved, ensemble });
   const intent = isOn === wasOn ? "preserve" : "toggle";
   return {
     expectedConfig: existingRaw,
@@ -108,8 +113,14 @@ export function prepareDesktopPrimaryProviderChange(
   };
 }
 
+/** Whether the ensemble is one that a provider offers ready-made. */
+function isProviderEnsemble({ selection_mode }: TomlTable): boolean {
+  const mode = tomlTextOf(selection_mode).trim();
+  return [...PROVIDER_BY_ID.values()].some((entry) => mode !== "" && entry.ensembleSelectionMode === mode);
+}
+
 function savedDefaultTier(saved: TomlTable): TextRouterTier {
-  const name = textOf(saved.default_tier) || DEFAULT_TEXT_ROUTER_TIER;
+  const name = tomlTextOf(saved.default_tier) || DEFAULT_TEXT_ROUTER_TIER;
   const tier = TEXT_ROUTER_TIERS.find((known) => known === name);
   if (!tier) {
     throw new Error("Review the saved Router default tier in Model Routing before changing providers.");
@@ -138,30 +149,6 @@ function replacedRouterLines(saved: TomlTable, router: RouterRecord): string[] {
   return tomlTableLines(ROUTER_TABLE, table);
 }
 
-/** The gateway's own rule: which text tiers can be called, given the ensemble's settings. */
-function executableTextTiers(tiers: RouterTierLadder, ensemble: TomlTable) {
-  const ladder = TEXT_ROUTER_TIERS.flatMap((name) => {
-    const tier = Object.hasOwn(tiers, name) ? tiers[name] : undefined;
-    return tier ? [{ ...tier, isTop: name === "c3" }] : [];
-  });
-  const mode = textOf(ensemble.selection_mode).trim() || "custom_b5";
-  const isIndependent = ["custom_b5", "static_openrouter_b5", "static_cindervault_b5"].includes(mode);
-  const isDynamic =
-    ladder.some(
-      (tier) =>
-        tier.ensembleSelectionMode === "router_dynamic" &&
-        (!tier.isTop || tier.ensembleEnabled === undefined),
-    ) ||
-    (mode === "router_dynamic" &&
-      (ensemble.enabled === true || ladder.some((tier) => tier.isTop && tier.ensembleEnabled === true)));
-  if (isDynamic) return ladder;
-  return ladder.filter((tier) => {
-    if (tier.ensembleEnabled === undefined && tier.ensembleSelectionMode) return true;
-    if (ensemble.enabled === true && isIndependent) return false;
-    return !(tier.isTop && tier.ensembleEnabled === true);
-  });
-}
-
 /** The saved tiers as the credential can keep them. Numbers and dates that JSON would change are refused. */
 function jsonForm(value: unknown): unknown {
   if (typeof value === "bigint" && Number.isSafeInteger(Number(value))) return Number(value);
@@ -176,12 +163,4 @@ function jsonForm(value: unknown): unknown {
   const record = recordOf(value);
   if (!record) return value;
   return Object.fromEntries(Object.entries(record).map(([key, member]) => [key, jsonForm(member)]));
-}
-
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
-}
-
-function wordOf(value: unknown): string {
-  return textOf(value).trim().toLowerCase();
 }

@@ -13,13 +13,14 @@ const options: DesktopRouterUpdateOptions = {
   defaultTiers,
   freshConfig: false,
   providerChangedWithoutConfig: false,
+  switchesRouter: false,
 };
 const edited = { c3: { provider: "openai", model: "gpt-6" } };
 const described = { c3: { description: "Mine.", imageOnly: false } };
 
 test.each<[string, Partial<DesktopRouterUpdateOptions>, string, string | undefined]>([
   ["nothing about the router", {}, "preserve", "follow_primary"],
-  ["the router off", { routerMode: "disabled" }, "toggle", "follow_primary"],
+  ["the router switched", { switchesRouter: true }, "toggle", "follow_primary"],
   ["an edited tier", { payload: { routerTiers: edited } }, "replace", "custom"],
   ["another description", { payload: { routerTiers: described } }, "preserve", "follow_primary"],
   ["tiers that are no record", { payload: { routerTiers: "c0" } }, "preserve", "follow_primary"],
@@ -31,7 +32,7 @@ test.each<[string, Partial<DesktopRouterUpdateOptions>, string, string | undefin
     "follow_primary",
   ],
   ["a first set-up", { existing: null, freshConfig: true }, "replace", "follow_primary"],
-  ["no credential yet", { existing: null, routerMode: "disabled" }, "preserve", undefined],
+  ["no credential yet", { existing: null }, "preserve", undefined],
   ["a provider without a file", { providerChangedWithoutConfig: true }, "replace", "follow_primary"],
 ])("a save with %s", (_name, change, writeIntent, routerPresetBinding) => {
   const update = resolveDesktopRouterUpdate({ ...options, ...change });

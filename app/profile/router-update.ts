@@ -33,6 +33,8 @@ export interface DesktopRouterUpdateOptions {
   readonly defaultTiers: RouterTierLadder;
   readonly freshConfig: boolean;
   readonly providerChangedWithoutConfig: boolean;
+  /** The request turns the router on or off in the file as it is. */
+  readonly switchesRouter: boolean;
 }
 
 export function resolveDesktopRouterUpdate(options: DesktopRouterUpdateOptions): DesktopRouterUpdate {
@@ -62,13 +64,12 @@ export function resolveDesktopRouterUpdate(options: DesktopRouterUpdateOptions):
   if (options.providerChangedWithoutConfig && routerPresetBinding === "follow_primary") {
     return recommended(routerDefaultTier);
   }
-  const switched = existing !== null && (existing.routerMode === "disabled") !== (routerMode === "disabled");
   return {
     routerMode,
     routerDefaultTier,
     routerTiers,
     ...(routerPresetBinding && { routerPresetBinding }),
-    writeIntent: edited ? "replace" : switched ? "toggle" : "preserve",
+    writeIntent: edited ? "replace" : options.switchesRouter ? "toggle" : "preserve",
   };
 }
 

@@ -42,6 +42,32 @@ test("only a fresh configuration or an edit writes the router anew", () => {
   expect(intent(routed, { searchProvider: "brave" })).toBe("preserve");
 });
 
+test("a request that names a mode sets the file's own switch, which the Control UI may have moved", () => {
+  const off = "[tervane_router]\nenabled = false";
+  const request = { modelRoutingMode: "tervane_router" };
+  expect(plan(routed, request, off).writeIntent).toBe("toggle");
+  expect(plan(direct, request, off.replace("false", "true")).writeIntent).toBe("preserve");
+  expect(plan(routed, { model: "m" }, off).writeIntent).toBe("preserve");
+});
+
+test.each([
+  ["tiers.c1 = { provider = 'openai', model = 'm' }", {}, true],
+  ["tier_profile = 'openai'", {}, true],
+  ["tier_profile = 'gemini'", {}, false],
+  ["cross_provider_tiers = true\ntiers.c1 = { provider = 'openai', model = 'm' }", {}, false],
+  ["tiers.c1 = { provider = 'openai', model = 'm' }", { routerResetToRecommended: true }, false],
+  ["tiers.c1 = { provider = 'openai', model = 'm' }", { modelRoutingMode: "direct" }, false],
+])(
+  "a router with %s and %j is switched on for Gemini only with tiers that it can call",
+  (router, more, isRefused) => {
+    const gemini = normalizeDesktopCredential({ provider: "gemini", modelRoutingMode: "direct" });
+    const config = `[llm]\nprovider = "gemini"\n[tervane_router]\nenabled = false\n${router}`;
+    const run = () => plan(gemini, { modelRoutingMode: "tervane_router", ...more }, config);
+    if (isRefused) expect(run).toThrow("Saved Router tiers use another provider.");
+    else expect(run).not.toThrow();
+  },
+);
+
 test.each([
   [{ provider: "openai" }, { apiKey: "" }, "API key is required."],
   [{ provider: "ollama" }, {}, "Model is required."],

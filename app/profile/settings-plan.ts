@@ -6,8 +6,14 @@ import {
   prepareDesktopPrimaryProviderChange,
 } from "./primary-provider-change.ts";
 import { normalizeProvider, providerDefaults, supportsRouter } from "./provider-catalog.ts";
-import { defaultRouterTiers, normalizeTextTier, routerDefaultModel } from "./router-tiers.ts";
-import type { RouterWriteIntent } from "./router-toml.ts";
+import {
+  defaultRouterTiers,
+  normalizeRouterTiers,
+  normalizeTextTier,
+  type RouterTierLadder,
+  routerDefaultModel,
+} from "./router-tiers.ts";
+import { ROUTER_TABLE, type RouterWriteIntent } from "./router-toml.ts";
 import { resolveDesktopRouterUpdate } from "./router-update.ts";
 import {
   type ModelRoutingMode,
@@ -17,6 +23,8 @@ import {
 } from "./routing-modes.ts";
 import { normalizeSearchProvider, searchProviderDefaults } from "./search-provider-catalog.ts";
 import type { DesktopSettingsPayload } from "./settings-payload.ts";
+import { assertTiersOfProvider } from "./tier-providers.ts";
+import { parseSavedConfig, type TomlTable, tomlTableOf, tomlTextOf } from "./toml-text.ts";
 
 type PlannedFields =
   | "provider"
@@ -47,18 +55,29 @@ export function planDesktopSettings(
   const defaultTiers = supportsRouter(provider) ? defaultRouterTiers(provider, "recommended") : {};
   const isOtherProvider = existing !== null && existing.provider !== provider;
 
+  const namesProvider = Boolean(payload.provider?.trim());
+  // In a damaged file nobody can tell what is set, and the commit would be refused after the gateway has stopped.
+  const saved =
+    config === null ? {} : parseSavedConfig(config, namesProvider ? "changing providers" : "saving settings");
+  const savedRouter = tomlTableOf(saved[ROUTER_TABLE]);
+
   const requestedMode = requestedRoutingMode(payload, existing, provider);
+  const requestedRouterMode = routerModeForModelRoutingMode(requestedMode, provider);
+  const isRouterWanted = requestedRouterMode !== "disabled";
+  // The Control UI edits the file live. So its own switch counts, and stays unless the request names a mode.
+  const switchesRouter = namesRouting(payload) && savedRouter.enabled !== isRouterWanted;
   const update = resolveDesktopRouterUpdate({
     payload,
     existing,
-    routerMode: routerModeForModelRoutingMode(requestedMode, provider),
+    routerMode: requestedRouterMode,
     routerDefaultTier: normalizeTextTier(payload.routerDefaultTier ?? existing?.routerDefaultTier),
     defaultTiers,
     freshConfig: existing === null && (config === null || isUnconfiguredDesktopConfig(config)),
     providerChangedWithoutConfig: config === null && isOtherProvider,
+    switchesRouter,
   });
   const primaryChange =
-    payload.provider?.trim() && config !== null
+    namesProvider && config !== null
       ? prepareDesktopPrimaryProviderChange({
           existingRaw: config,
           provider,
@@ -67,6 +86,11 @@ export function planDesktopSettings(
           ...(namesRouting(payload) && { requestedMode }),
         })
       : null;
+  if (!primaryChange && switchesRouter && isRouterWanted) {
+    const tiers = update.writeIntent === "replace" ? update.routerTiers : savedRouterTiers(savedRouter);
+    const ensemble = { enabled: requestedMode === "llm_ensemble" };
+    assertTiersOfProvider(provider, tiers, { router: savedRouter, ensemble });
+  }
   const modelRoutingMode = primaryChange?.modelRoutingMode ?? requestedMode;
   const routerMode = routerModeForModelRoutingMode(modelRoutingMode, provider);
   const { routerDefaultTier, routerTiers, routerPresetBinding } = primaryChange?.router ?? update;
@@ -94,6 +118,13 @@ export function planDesktopSettings(
     writeIntent: primaryChange ? "preserve" : update.writeIntent,
     primaryChange,
   };
+}
+
+/** The ladder that a router finds when it is switched on with nothing else changed. */
+function savedRouterTiers({ tiers, tier_profile }: TomlTable): RouterTierLadder {
+  if (tiers !== undefined) return normalizeRouterTiers(tiers, {});
+  const profile = tomlTextOf(tier_profile);
+  return supportsRouter(profile) ? defaultRouterTiers(profile, "recommended") : {};
 }
 
 function namesRouting(payload: DesktopSettingsPayload): boolean {

@@ -32,7 +32,6 @@ import {
   emptyDesktopTelemetryConsent,
   resolveDesktopTelemetryConsent,
 } from "./telemetry-consent.ts";
-import { parseSavedConfig } from "./toml-text.ts";
 
 export interface SettingsSaveDeps {
   readonly log: DesktopLog;
@@ -133,8 +132,6 @@ export class SettingsSave {
       );
     }
     const plan = planDesktopSettings(payload, existing, config);
-    // Later, the same fault would cost the gateway its running tasks.
-    if (config !== null) parseSavedConfig(config, "saving settings");
     const keys = this.#keys(payload, existing, plan);
     assertDesktopSettingsComplete(plan, keys);
 

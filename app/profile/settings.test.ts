@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { installTestRuntime, TestProfile } from "../../companions/gateway/testing.ts";
 import { MemoryHost } from "../../hosts/memory/host.ts";
@@ -308,13 +308,14 @@ describe.concurrent("settings, with the real recovery engine", { timeout: 60_000
     expect(settings.gateway.calls).toEqual(["stop"]);
   });
 
-  it("leaves the gateway alone when the user is in the middle of editing the file", async ({ settings }) => {
+  it.for<[string, string]>([
+    ["[mine]\nlist = [1,", "repair it before saving"],
+    ['[mine]\nname = "Andr\xe9"', "config.toml holds characters that are not UTF-8"],
+  ])("leaves the gateway alone when the file cannot be read: %j", async ([text, message], { settings }) => {
     await settings.configure();
-    writeFileSync(settings.profile.config, `${settings.files[0]}\n[mine]\nlist = [1,`);
+    appendFileSync(settings.profile.config, text, "latin1");
     settings.gateway.run();
-    await expect(settings.save.saveDesktopSettings({ model: "m" })).rejects.toThrow(
-      "repair it before saving",
-    );
+    await expect(settings.save.saveDesktopSettings({ model: "m" })).rejects.toThrow(message);
     expect(settings.gateway.calls).toEqual([]);
   });
 

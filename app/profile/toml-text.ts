@@ -30,6 +30,11 @@ export function tomlTableOf(value: TomlValue | undefined): TomlTable {
   return isPlainRecord(value) ? value : {};
 }
 
+/** The value as a text; an empty one when it is anything else. */
+export function tomlTextOf(value: TomlValue | undefined): string {
+  return typeof value === "string" ? value : "";
+}
+
 /** A document that holds one table, as lines without empty ones at the end. */
 export function tomlTableLines(name: string, table: TomlTable): string[] {
   return stringify({ [name]: table }, { numbersAsFloat: true })
