@@ -105,7 +105,7 @@ export function launchGateway(deps: GatewayLaunchDeps, plan: GatewayLaunchPlan):
   } catch (error) {
     log.close();
     deps.launchFiles.forget(launch.nonce);
-    throw new Error(`gateway failed to start: ${messageOf(error)}`);
+    throw new Error(`gateway failed to start: ${reasonOf(error)}`);
   }
   const observer = observeGatewayProcessLifecycle(child, {
     instanceId,
@@ -133,4 +133,10 @@ export function launchGateway(deps: GatewayLaunchDeps, plan: GatewayLaunchPlan):
   });
   if (runtime.mode === "dev") children.treeLeaders.add(child);
   return { child, handlers: new GatewayChildHandlers(deps.handlers, child, { log, port, spawnedAt }) };
+}
+
+/** Node.js quotes a value that it refuses, and this one may be a key. */
+function reasonOf(error: unknown): string {
+  const isRefusal = error instanceof Error && "code" in error && String(error.code).startsWith("ERR_");
+  return isRefusal ? "a key or a path holds a character that no program can be given" : messageOf(error);
 }

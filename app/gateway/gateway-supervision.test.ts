@@ -172,6 +172,12 @@ describe("the gateway's supervision, with the real program", () => {
     expect(application.phases.slice(-3)).toEqual(["gateway-start", "gateway-health", "control"]);
   });
 
+  it("quotes no key that cannot be handed over", async () => {
+    open({ secrets: { decryptApiKey: () => "sk-\0secret", decryptSearchApiKey: () => "" } });
+    await expect(supervision.start.ensureGatewayStarted()).rejects.toThrow(/^gateway failed to start: a key/);
+    expect(JSON.stringify([application.events, application.errors])).not.toContain("secret");
+  });
+
   it("leaves a port that was stolen after the search, and asks the thief nothing", async () => {
     open();
     const asked: string[] = [];

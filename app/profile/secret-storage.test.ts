@@ -33,6 +33,14 @@ test.each([
   expect(secrets.decryptSecret(secret.value, secret.encryption)).toBe("schlüssel");
 });
 
+test.each(["sk-\0secret", "sk-\nsecret", "sk-secret\x7f"])(
+  "a key like %j is refused and not quoted",
+  (key) => {
+    const { secrets } = storage("plain");
+    expect(() => secrets.encryptSecret(key)).toThrow(/^The key contains a line break or another invisible/);
+  },
+);
+
 test("a locked keychain is an error until it is asked again, and never a reason to store plain", () => {
   const { secrets, encryption } = storage();
   encryption.isAvailable = false;

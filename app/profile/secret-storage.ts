@@ -84,6 +84,10 @@ export class SecretStorage {
   }
 
   encryptSecret(secret: string): EncryptedSecret {
+    // No variable and no request can carry one, and whoever tried would quote the key in a message.
+    if (/\p{Cc}/u.test(secret)) {
+      throw new Error("The key contains a line break or another invisible character. Copy it again.");
+    }
     if (this.desktopSecretStoragePolicyBackend() === "plain") return plainSecret(secret);
     if (this.isKeychainUnavailable()) {
       throw new Error(
