@@ -8,22 +8,31 @@ const REDACTED = "[redacted]";
 
 const KEYWORD =
   "(?:(?:api|access|private|signing)[_-]?key|(?:client)?secret|token|password|passwd|auth(?:orization)?|cookie|webhook|credential)";
-/** A whole key name with its leading words ("openai_api_key"). Only used where something before it anchors the start. */
-const SENSITIVE_KEY = `(?:[a-z0-9]+[_-])*${KEYWORD}`;
-const VALUE = `(?:"[^"]*"|'[^']*'|[^\\s,;]+)`;
+/** A whole key name with whatever leads it ("openai_api_key", "accessToken"). Only used after something that anchors it. */
+const SENSITIVE_KEY = `[a-z0-9_-]*${KEYWORD}`;
+const VALUE = `(?:"(?:[^"\\\\]|\\\\.)*"|'(?:[^'\\\\]|\\\\.)*'|[^\\s,;]+)`;
 
 const URL_CREDENTIALS = /:\/\/[^/\s:@]+:[^@/\s]+@/g;
 const AUTHORIZATION_HEADER = /(authorization[ \t]*:[ \t]*(?:bearer|basic)[ \t]+)[^\s"',;]+/gi;
 const BEARER_OR_BASIC = /\b((?:bearer|basic)[ \t]+)[a-z0-9._~+/=-]{8,}/gi;
-// A flag without a value must not take the next option for it: that one's secret would stay.
+/** "Token abc" and all other schemes: which of the two words is the secret, only the server knows. */
+const OTHER_AUTHORIZATION =
+  /(auth(?:orization)?[ \t]*:[ \t]*)(?!(?:bearer|basic)[ \t])[a-z][a-z0-9-]*[ \t]+[^\s"',;]+/gi;
+// A flag without a value must not take the next option for it: that one's secret would stay. What looks like the name of
+// another key may be one or a value; so it goes, and the word after it too.
 const OPTION = new RegExp(
-  `(?<=[-/_])(${KEYWORD})(?:[ \\t]+|=)(?!(?:--?|/)${SENSITIVE_KEY}[ \\t=])${VALUE}`,
+  `(${KEYWORD})(?=[ \\t=])(?<=[-/][a-z0-9_]*${KEYWORD})(?:[ \\t]+|=)(?!(?:--?|/)${SENSITIVE_KEY}[ \\t=])(?:${SENSITIVE_KEY}[ \\t]+)?${VALUE}`,
   "gi",
 );
-const JSON_MEMBER = new RegExp(`("${SENSITIVE_KEY}"\\s*:\\s*)"(?:[^"\\\\]|\\\\.)*"`, "gis");
+// JSON may hold other JSON as a text. There, the same backslashes stand before each quotation mark, and one more before
+// whatever is escaped inside.
+const JSON_MEMBER = new RegExp(
+  `(?<!\\\\)((\\\\*)"${SENSITIVE_KEY}\\2"\\s*:\\s*\\2")(?:[^"\\\\]|\\2\\\\(?:\\2\\\\|\\2"|[^"\\\\]))*(?:\\2"|[^\\s,;]*)`,
+  "gi",
+);
 // What the Bearer and Basic rule has replaced is left alone; any other value that begins with these words is a secret.
 const ASSIGNMENT = new RegExp(
-  `(?<![a-z0-9])(${KEYWORD}[ \\t]*[:=][ \\t]*)(?!(?:bearer|basic)[ \\t]+\\[redacted\\])(?:(?:bearer|basic)[ \\t]+[^\\s,;]+|${VALUE})`,
+  `(${KEYWORD}'?[ \\t]*[:=][ \\t]*)(?!(?:bearer|basic)[ \\t]+\\[redacted\\])(?:(?:bearer|basic)[ \\t]+[^\\s,;]+|${VALUE})`,
   "gi",
 );
 const QUERY_PARAMETER = new RegExp(`([?&]${SENSITIVE_KEY}=)[^&#\\s]+`, "gi");
@@ -41,10 +50,9 @@ export function redactRendererLogText(text: string | undefined, homeDirectory?: 
     )
     .replace(AUTHORIZATION_HEADER, `$1${REDACTED}`)
     .replace(BEARER_OR_BASIC, `$1${REDACTED}`)
-    .replace(OPTION, (match, name: string, offset: number, whole: string) =>
-      isOptionName(whole, offset) ? `${name} ${REDACTED}` : match,
-    )
-    .replace(JSON_MEMBER, `$1"${REDACTED}"`)
+    .replace(OTHER_AUTHORIZATION, `$1${REDACTED}`)
+    .replace(OPTION, `$1 ${REDACTED}`)
+    .replace(JSON_MEMBER, `$1${REDACTED}$2"`)
     .replace(ASSIGNMENT, `$1${REDACTED}`)
     .replace(QUERY_PARAMETER, `$1${REDACTED}`)
     .replace(KNOWN_CREDENTIALS, REDACTED)
@@ -72,18 +80,6 @@ function hasScheme(text: string, offset: number): boolean {
     if (!/[0-9+.-]/.test(character)) return false;
   }
   return false;
-}
-
-/** Whether the word at the offset ends the name of an option: a dash or slash begins it, words and underscores follow. */
-function isOptionName(text: string, offset: number): boolean {
-  let index = offset - 1;
-  while (text[index] === "_") {
-    const end = index;
-    while (index > 0 && /[a-z0-9]/i.test(text[index - 1] ?? "")) index--;
-    if (index === end) return false;
-    index--;
-  }
-  return text[index] === "-" || text[index] === "/";
 }
 
 /** A signed web token is three segments, the first of which encodes the beginning of a JSON object. */
