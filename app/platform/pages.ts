@@ -169,6 +169,8 @@ export interface Page {
   stop(): void;
   goBack(): void;
   goForward(): void;
+  /** Forgets every document but the present one: from then on nothing leads back or forward. */
+  clearHistory(): void;
   /**
    * With `askPage` the page's unload handlers run and may keep it; without, nobody is asked. Only `destroyed` proves
    * that it closed.

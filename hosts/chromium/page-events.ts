@@ -18,7 +18,7 @@ const LEVELS: Readonly<Record<string, ConsoleMessage["level"]>> = {
 
 /** Keeps a page's record up to date with what the browser reports, for the page itself or one of its frames. */
 export function watchSession(page: ChromiumPage, session: Session): void {
-  const { navigations, guard, services } = page;
+  const { navigations, guard, history, services } = page;
   const { frames } = services;
 
   session.on("Page.frameAttached", ({ frameId, parentFrameId }) =>
@@ -40,11 +40,13 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     const frame = frames.find(frameId);
     // The application learns of a step within the document when it is done.
     if (!frame || /same.?document/i.test(navigationType)) return;
+    history.settle();
     guard.started(frame);
     navigations.started(loaderId, addressToShell(url), frame);
   });
   session.on("Page.frameNavigated", ({ frame: { id, parentId, loaderId, url, unreachableUrl } }) => {
     const frame = frames.find(id) ?? frames.add(id, page, frames.find(parentId));
+    history.settle();
     frame.moveTo(url);
     guard.settled(frame);
     navigations.committed(loaderId, frame, unreachableUrl ?? null);
@@ -54,9 +56,12 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     if (!frame) return;
     frame.moveTo(url);
     const step = { url: frame.url, isTopFrame: !frame.parent };
-    page.navigationStarted.raise({ ...step, sameDocument: true });
-    page.navigatedInPage.raise(step);
-    if (!frame.parent) page.readHistory();
+    const tell = () => {
+      page.navigationStarted.raise({ ...step, sameDocument: true });
+      page.navigatedInPage.raise(step);
+    };
+    if (frame.parent) tell();
+    else history.stepped(tell);
   });
   session.on("Page.frameStartedLoading", ({ frameId }) => {
     const frame = frames.find(frameId);

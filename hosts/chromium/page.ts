@@ -13,6 +13,7 @@ import { NavigationGuard } from "./navigation-guard.ts";
 import { Navigations } from "./navigations.ts";
 import { PageDialogs } from "./page-dialogs.ts";
 import { receiveFromPage, watchSession, watchTopSession } from "./page-events.ts";
+import { PageHistory } from "./page-history.ts";
 import { ChromiumOffer } from "./page-offer.ts";
 import type { PageServices } from "./page-services.ts";
 import { PageTarget } from "./page-target.ts";
@@ -61,6 +62,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   readonly keys = new PassingKeys();
   readonly guard = new NavigationGuard(this);
   readonly navigations: Navigations;
+  readonly history: PageHistory;
   throttlesInBackground = true;
   processId = 0;
   /** The address that the page last wanted a new window for. */
@@ -73,8 +75,6 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   #isDestroyed = false;
   #title = "";
   #zoom = 1;
-  #history: readonly { readonly id: number; readonly url: string }[] = [];
-  #historyIndex = 0;
 
   constructor({ services, place, browser, target, options, storage }: PageParts) {
     super();
@@ -114,6 +114,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
       watch: (session) => watchSession(this, session),
       receive: (message, context) => receiveFromPage(this, message, context),
     });
+    this.history = new PageHistory(this.target);
     this.devTools = new ChromiumDevTools(browser, this.target, this.keys, place);
     services.pages.add(this);
     storage.pages.add(this);
@@ -154,11 +155,11 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   }
 
   get canGoBack(): boolean {
-    return !this.#isDestroyed && this.#historyIndex > 0;
+    return !this.#isDestroyed && this.history.entry(-1) !== undefined;
   }
 
   get canGoForward(): boolean {
-    return !this.#isDestroyed && this.#historyIndex < this.#history.length - 1;
+    return !this.#isDestroyed && this.history.entry(1) !== undefined;
   }
 
   get zoom(): number {
@@ -199,11 +200,15 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   }
 
   goBack(): void {
-    this.#goTo(this.#historyIndex - 1);
+    this.#goTo(-1);
   }
 
   goForward(): void {
-    this.#goTo(this.#historyIndex + 1);
+    this.#goTo(1);
+  }
+
+  clearHistory(): void {
+    if (!this.#isDestroyed) this.history.clear();
   }
 
   focus(): void {
@@ -225,9 +230,8 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
 
   close({ askPage }: { readonly askPage: boolean }): void {
     if (this.#isDestroyed) return;
-    if (askPage) return this.command("Page.close");
-    this.#isDestroyed = true;
-    this.target.close();
+    if (askPage) this.command("Page.close");
+    else this.target.close();
   }
 
   async runScript(code: string, world?: 1004 | 1005): Promise<Plain> {
@@ -301,16 +305,6 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     if (was !== this.isLoading) this.loadingChanged.raise();
   }
 
-  readHistory(): void {
-    this.target.ready
-      .then(({ session }) => session.send("Page.getNavigationHistory"))
-      .then(({ entries, currentIndex }) => {
-        this.#history = entries;
-        this.#historyIndex = currentIndex;
-      })
-      .catch(() => {});
-  }
-
   crashed(status: string, exitCode: number): void {
     this.processId = 0;
     this.#loadingFrames.clear();
@@ -364,13 +358,13 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
 
   #committed(): void {
     this.processId = 0;
-    this.readHistory();
+    this.history.read();
     // The browser goes back to its own factor on another origin.
     if (this.#zoom !== 1) this.place.applyZoom(this.#zoom);
   }
 
-  #goTo(index: number): void {
-    const entry = this.#history[index];
+  #goTo(steps: number): void {
+    const entry = this.history.entry(steps);
     if (!entry || this.#isDestroyed) return;
     this.guard
       .ownLoad(entry.url, async () => {

@@ -38,7 +38,10 @@ export class SessionClosed extends Error {
 
 /** Whether a command came to nothing only because its page or document has gone meanwhile. */
 function isLost(error: Error): boolean {
-  return error instanceof SessionClosed || /target crashed|target navigated|context/i.test(error.message);
+  return (
+    error instanceof SessionClosed ||
+    /target crashed|target navigated|with given id|context/i.test(error.message)
+  );
 }
 
 /** These bring along all that the page uploads, which in the end does not fit into one text any more. */

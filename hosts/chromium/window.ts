@@ -24,6 +24,8 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
   readonly #browser: Browser;
   readonly #views: ChromiumView[] = [];
   #bounds: Bounds;
+  /** The application has given the window up; the browser may need a moment to close it. */
+  #isEnding = false;
   #isVisible = false;
   #isPutAway = false;
   #isMinimized = false;
@@ -47,7 +49,7 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
   }
 
   get isDestroyed(): boolean {
-    return this.page.isDestroyed;
+    return this.#isEnding || this.page.isDestroyed;
   }
 
   /** For the page, which is in this window. */
@@ -162,6 +164,7 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
     if (this.isDestroyed) return;
     this.#blockParent(false);
     for (const child of this.#windows.childrenOf(this)) child.destroy();
+    this.#isEnding = true;
     this.page.close({ askPage: false });
   }
 

@@ -1,5 +1,6 @@
 import { bridgeScenarios } from "./bridge-scenarios.ts";
 import { desktopScenarios } from "./desktop-scenarios.ts";
+import { embeddedScenarios } from "./embedded-scenarios.ts";
 import type { Scenario } from "./kit.ts";
 import { loadScenarios } from "./load-scenarios.ts";
 import { viewScenarios } from "./view-scenarios.ts";
@@ -9,5 +10,6 @@ export const scenarios: readonly Scenario[] = [
   ...loadScenarios,
   ...bridgeScenarios,
   ...viewScenarios,
+  ...embeddedScenarios,
   ...desktopScenarios,
 ];

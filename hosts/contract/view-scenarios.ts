@@ -119,6 +119,7 @@ export const viewScenarios: readonly Scenario[] = [
       let ends = 0;
       above.page.destroyed.listen(() => ends++);
       above.page.close({ askPage: false });
+      assert.equal(above.isDestroyed, false);
       await until(() => ends > 0, "the view's end");
       assert.equal(above.isDestroyed, true);
       assert.deepEqual([...window.views], []);

@@ -141,6 +141,10 @@ export class ElectronPage extends PageSignals implements Page {
     this.#live?.navigationHistory.goForward();
   }
 
+  clearHistory(): void {
+    this.#live?.navigationHistory.clear();
+  }
+
   focus(): void {
     this.#live?.focus();
   }

@@ -39,6 +39,21 @@ export class PageLoads {
     this.go(url, steps).catch(() => {});
   }
 
+  /** Only the present document stays in the history. */
+  forget(): void {
+    this.#history.splice(0, this.#history.length, this.#page.url);
+    this.#place = 0;
+  }
+
+  /** The document stays, and only its address changes. */
+  stepWithin(url: string): void {
+    const page = this.#page;
+    page.navigationStarted.raise({ url, isTopFrame: true, sameDocument: true });
+    this.#remember(url, "new");
+    if (page.topFrame) page.topFrame.url = url;
+    page.navigatedInPage.raise({ url, isTopFrame: true });
+  }
+
   stop(): void {
     const attempt = this.#current;
     attempt?.fail(loadError("ERR_ABORTED", -3, ""));

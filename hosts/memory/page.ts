@@ -147,6 +147,10 @@ export class MemoryPage extends PageSignals implements Page {
     if (this.#note("page.goForward")) this.#loads.step(1);
   }
 
+  clearHistory(): void {
+    if (this.#note("page.clearHistory")) this.#loads.forget();
+  }
+
   focus(): void {
     if (this.#note("page.focus")) this.owner?.giveKeyboard(this);
   }
@@ -223,10 +227,13 @@ export class MemoryPage extends PageSignals implements Page {
   ): boolean {
     const { frame = this.#topFrame, isRedirect = false, initiator = frame } = from;
     const isTopFrame = frame === this.#topFrame;
-    const isAsked = !/^(?:about|javascript):/i.test(url);
+    const isWithin = isTopFrame && url.includes("#") && withoutFragment(url) === withoutFragment(this.url);
+    const isAsked = !isWithin && !/^(?:about|javascript):/i.test(url);
     if (isAsked && refused(this.willNavigate, { url, frame, isTopFrame, isRedirect, initiator }))
       return false;
-    if (isTopFrame) {
+    if (isWithin) {
+      this.#loads.stepWithin(url);
+    } else if (isTopFrame) {
       if (this.staysWhenAsked()) return false;
       // Nobody waits for a load that the page began; `loadFailed` tells its failure.
       this.#loads.go(url).catch(() => {});
@@ -339,4 +346,8 @@ export class MemoryPage extends PageSignals implements Page {
     this.#world.journal.note(what, { page: this, ...more });
     return true;
   }
+}
+
+function withoutFragment(url: string): string {
+  return url.replace(/#.*$/s, "");
 }
