@@ -44,11 +44,13 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     guard.started(frame);
     navigations.started(loaderId, addressToShell(url), frame);
   });
-  session.on("Page.frameNavigated", ({ frame: { id, parentId, loaderId, url, unreachableUrl } }) => {
+  session.on("Page.frameNavigated", ({ frame: shown }) => {
+    const { id, parentId, loaderId, url, urlFragment = "", unreachableUrl } = shown;
     const frame = frames.find(id) ?? frames.add(id, page, frames.find(parentId));
     history.settle();
     frame.moveTo(url);
     guard.settled(frame);
+    if (!frame.parent) history.moved(unreachableUrl ?? url + urlFragment);
     navigations.committed(loaderId, frame, unreachableUrl ?? null);
   });
   session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
@@ -61,7 +63,7 @@ export function watchSession(page: ChromiumPage, session: Session): void {
       page.navigatedInPage.raise(step);
     };
     if (frame.parent) tell();
-    else history.stepped(tell);
+    else history.stepped(url, tell);
   });
   session.on("Page.frameStartedLoading", ({ frameId }) => {
     const frame = frames.find(frameId);

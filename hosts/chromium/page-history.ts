@@ -1,4 +1,6 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { PageTarget } from "./page-target.ts";
+import type { Session } from "./protocol.ts";
 
 interface Entry {
   readonly id: number;
@@ -8,9 +10,11 @@ interface Entry {
 /** Where a page has been. The browser is asked anew after each step, and only its latest answer counts. */
 export class PageHistory {
   readonly #target: PageTarget;
+  #url = "";
   #entries: readonly Entry[] = [];
   #index = 0;
   #lastRead = 0;
+  #isToBeCleared = false;
   #tellStep: (() => void) | null = null;
 
   constructor(target: PageTarget) {
@@ -22,24 +26,17 @@ export class PageHistory {
     return this.#entries[this.#index + steps];
   }
 
-  read(): void {
-    const read = ++this.#lastRead;
-    this.#target.ready
-      .then(({ session }) => session.send("Page.getNavigationHistory"))
-      .then(({ entries, currentIndex }) => {
-        if (read !== this.#lastRead) return;
-        this.#entries = entries;
-        this.#index = currentIndex;
-        this.settle();
-      })
-      .catch(() => {});
+  /** The page shows another document. */
+  moved(browserUrl: string): void {
+    this.#url = browserUrl;
+    this.#read();
   }
 
   /** A step within the document. It is told when it is known whether the page can go back from there. */
-  stepped(tell: () => void): void {
+  stepped(browserUrl: string, tell: () => void): void {
     this.settle();
     this.#tellStep = tell;
-    this.read();
+    this.moved(browserUrl);
   }
 
   /** What the page does next must not be told before its last step. */
@@ -53,7 +50,40 @@ export class PageHistory {
   clear(): void {
     this.#entries = [];
     this.#index = 0;
-    this.#target.command("Page.resetNavigationHistory");
-    this.read();
+    this.#isToBeCleared = true;
+    this.#read();
+  }
+
+  #read(): void {
+    const read = ++this.#lastRead;
+    const isLatest = () => read === this.#lastRead;
+    this.#target.ready
+      .then(async ({ session }) => {
+        let history = await this.#present(session, isLatest);
+        if (!isLatest()) return;
+        if (this.#isToBeCleared) {
+          this.#isToBeCleared = false;
+          await session.send("Page.resetNavigationHistory");
+          history = await this.#present(session, isLatest);
+          if (!isLatest()) return;
+        }
+        this.#entries = history.entries;
+        this.#index = history.currentIndex;
+        this.settle();
+      })
+      .catch(() => {});
+  }
+
+  /** A page tells of its step a moment before the browser knows, which gives no answer while it exchanges documents. */
+  async #present(session: Session, isLatest: () => boolean) {
+    for (let tries = 0; ; tries++) {
+      const isLast = tries >= 50 || session.isClosed || !isLatest();
+      const history = await session.send("Page.getNavigationHistory").catch((error: Error) => {
+        if (isLast) throw error;
+        return null;
+      });
+      if (history && (isLast || history.entries[history.currentIndex]?.url === this.#url)) return history;
+      await wait(10);
+    }
   }
 }

@@ -358,7 +358,6 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
 
   #committed(): void {
     this.processId = 0;
-    this.history.read();
     // The browser goes back to its own factor on another origin.
     if (this.#zoom !== 1) this.place.applyZoom(this.#zoom);
   }
