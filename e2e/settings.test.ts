@@ -1,6 +1,6 @@
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { parse } from "smol-toml";
 import { afterEach, beforeEach, expect, it } from "vitest";
@@ -81,6 +81,10 @@ it("brings the gateway back with a new key, which nobody can read anywhere", asy
   expect(commands.join("\n")).toContain("gateway run");
   expect(traces.filter((text) => [application.output, ...commands].join("\n").includes(text))).toEqual([]);
   expect(filesWith(desk.folder, traces)).toEqual([]);
+  const places = [".", "logs", "logs/desktop.log", "logs/gateway.log"].map((name) =>
+    join(desk.userData, name),
+  );
+  expect(places.filter((path) => statSync(path).mode & 0o077)).toEqual([]);
 
   // The gateway crashes, and the user saves before it is back.
   process.kill(second.pid, "SIGKILL");

@@ -55,7 +55,7 @@ export function appendDesktopLogRecord(
     line = `${JSON.stringify({ at, event, detail_omitted: true, original_bytes: bytes })}\n`;
   }
 
-  mkdirSync(dirname(logPath), { recursive: true });
+  mkdirSync(dirname(logPath), { recursive: true, mode: 0o700 });
   const size = statSync(logPath, { throwIfNoEntry: false })?.size ?? 0;
   if (size > 0 && size + Buffer.byteLength(line) > maxBytes) {
     try {
@@ -69,7 +69,7 @@ export function appendDesktopLogRecord(
 
 /** A full disk takes only a part of the line. It must not stay, or the next record would be joined to it and lost too. */
 function appendWhole(path: string, line: string): void {
-  const file = openSync(path, "a");
+  const file = openSync(path, "a", 0o600);
   try {
     const { size } = fstatSync(file);
     try {

@@ -127,8 +127,8 @@ export class DesktopLocale {
 
   #persist(id: DesktopLocaleId): void {
     try {
-      mkdirSync(dirname(this.#path), { recursive: true });
-      writeFileSync(this.#path, id);
+      mkdirSync(dirname(this.#path), { recursive: true, mode: 0o700 });
+      writeFileSync(this.#path, id, { mode: 0o600 });
     } catch {
       // The choice holds for this run; the next start asks the system again.
     }

@@ -64,7 +64,7 @@ export function launchGateway(deps: GatewayLaunchDeps, plan: GatewayLaunchPlan):
   const { port, runtime } = plan;
   const profile = profiles.active;
   const logPath = join(profiles.logsDir, "gateway.log");
-  mkdirSync(profiles.logsDir, { recursive: true });
+  mkdirSync(profiles.logsDir, { recursive: true, mode: 0o700 });
   const log = new GatewayLogFile(logPath);
   const instanceId = randomUUID();
   connection.gatewayState.logPath = logPath;

@@ -5,7 +5,7 @@ export class GatewayLogFile {
   readonly #stream: WriteStream;
 
   constructor(path: string) {
-    this.#stream = createWriteStream(path, { flags: "a" });
+    this.#stream = createWriteStream(path, { flags: "a", mode: 0o600 });
     this.#stream.on("error", () => {});
   }
 

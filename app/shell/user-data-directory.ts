@@ -11,7 +11,7 @@ export function chooseUserDataDirectory({ application, dialogs }: Platform): boo
   const path = channelUserDataPath(application.userDataDir, application.version);
   if (path === resolve(application.userDataDir)) return true;
   try {
-    mkdirSync(path, { recursive: true });
+    mkdirSync(path, { recursive: true, mode: 0o700 });
   } catch (error) {
     const text = `The folder for its data could not be created. Check the disk and its permissions, then start again.\n\n${(error as Error).message}`;
     const end = () => application.exitNow(1);

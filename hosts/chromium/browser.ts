@@ -184,7 +184,7 @@ export class Browser {
       throw new Error(
         "No Chromium, Chrome or Edge was found. Install one, or name it in PELLOWMARSH_BROWSER.",
       );
-    mkdirSync(join(profileDir, "Default"), { recursive: true });
+    mkdirSync(join(profileDir, "Default"), { recursive: true, mode: 0o700 });
     const preferences = join(profileDir, "Default", "Preferences");
     if (!existsSync(preferences)) writeFileSync(preferences, JSON.stringify(PREFERENCES));
     const [own] = await Promise.all([flags(), profileIsFree(profileDir)]);

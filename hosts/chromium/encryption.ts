@@ -35,7 +35,7 @@ export class FileKeyEncryption implements Encryption {
   #key(): Buffer {
     const path = this.#path();
     try {
-      mkdirSync(dirname(path), { recursive: true });
+      mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
       writeFileSync(path, randomBytes(32), { mode: 0o600, flag: "wx" });
     } catch (error) {
       if (!(error instanceof Error && "code" in error && error.code === "EEXIST")) throw error;

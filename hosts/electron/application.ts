@@ -57,7 +57,7 @@ export class ElectronApplication extends KnownApplication implements Application
 
   setUserDataDir(path: string): void {
     // The engine refuses a directory that does not exist.
-    mkdirSync(path, { recursive: true });
+    mkdirSync(path, { recursive: true, mode: 0o700 });
     app.setPath("userData", path);
     // What pages store lies there too.
     app.setPath("sessionData", path);
