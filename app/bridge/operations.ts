@@ -15,7 +15,17 @@ import {
 import { parseDesktopSettingsPayload } from "../profile/settings-payload.ts";
 import type { DesktopSettingsSnapshot } from "../profile/settings-snapshot.ts";
 import type { DesktopUpdateSnapshot } from "../update/update-snapshot.ts";
-import { anything, type EventRow, event, from, type Refusal, type Row } from "./row.ts";
+import type { ArtifactPreviewLeaseResult } from "../workbench/artifact-preview-lease-contract.ts";
+import {
+  type NativeWorkbenchCapabilities,
+  parseNativeWorkbenchCreateRequest,
+  parseNativeWorkbenchNavigationRequest,
+  parseNativeWorkbenchPermissionResponse,
+  parseNativeWorkbenchSurfaceId,
+  parseNativeWorkbenchSurfaceRectRequest,
+} from "../workbench/native-workbench-surface-contract.ts";
+import type { NativeWorkbenchResult, NativeWorkbenchSurfaceEvent } from "../workbench/surface-events.ts";
+import { anything, type EventRow, event, from, type Refusal, type Row, unread } from "./row.ts";
 
 /** The boot page's full state. */
 export interface DesktopBootState {
@@ -104,16 +114,40 @@ export const operations = {
   cancelAttachmentSelections: from("controlUi").answers<unknown>(attachmentRefusal),
   chooseProjectDirectory: from("controlUi", anything).answers<unknown>({ answers: null }),
 
-  getWorkbenchCapabilities: from("controlUi").answers<unknown>(workbenchRefusal),
-  createArtifactPreviewLease: from("controlUi", anything).answers<unknown>(workbenchRefusal),
-  renewArtifactPreviewLease: from("controlUi", anything).answers<unknown>(workbenchRefusal),
-  revokeArtifactPreviewLease: from("controlUi", anything).answers<unknown>(workbenchRefusal),
-  createWorkbenchSurface: from("controlUi", anything).answers<unknown>(workbenchRefusal),
-  navigateWorkbenchSurface: from("controlUi", anything).answers<unknown>(workbenchRefusal),
-  respondToWorkbenchPermission: from("controlUi", anything).answers<unknown>(workbenchRefusal),
-  setWorkbenchSurfaceRect: from("controlUi", anything).answers<unknown>(workbenchRefusal),
-  activateWorkbenchSurface: from("controlUi", anything).answers<unknown>(workbenchRefusal),
-  destroyWorkbenchSurface: from("controlUi", anything).answers<unknown>(workbenchRefusal),
+  getWorkbenchCapabilities: from("controlUi").answers<NativeWorkbenchCapabilities>(workbenchRefusal),
+  createArtifactPreviewLease: from("controlUi", anything).answers<ArtifactPreviewLeaseResult>(
+    workbenchRefusal,
+  ),
+  renewArtifactPreviewLease: from("controlUi", anything).answers<ArtifactPreviewLeaseResult>(
+    workbenchRefusal,
+  ),
+  revokeArtifactPreviewLease: from("controlUi", anything).answers<ArtifactPreviewLeaseResult>(
+    workbenchRefusal,
+  ),
+  createWorkbenchSurface: from(
+    "controlUi",
+    unread(parseNativeWorkbenchCreateRequest),
+  ).answers<NativeWorkbenchResult>(workbenchRefusal),
+  navigateWorkbenchSurface: from(
+    "openWorkbench",
+    unread(parseNativeWorkbenchNavigationRequest),
+  ).answers<NativeWorkbenchResult>(workbenchRefusal),
+  respondToWorkbenchPermission: from(
+    "openWorkbench",
+    unread(parseNativeWorkbenchPermissionResponse),
+  ).answers<NativeWorkbenchResult>(workbenchRefusal),
+  setWorkbenchSurfaceRect: from(
+    "openWorkbench",
+    unread(parseNativeWorkbenchSurfaceRectRequest),
+  ).answers<NativeWorkbenchResult>(workbenchRefusal),
+  activateWorkbenchSurface: from(
+    "openWorkbench",
+    unread(parseNativeWorkbenchSurfaceId),
+  ).answers<NativeWorkbenchResult>(workbenchRefusal),
+  destroyWorkbenchSurface: from(
+    "openWorkbench",
+    unread(parseNativeWorkbenchSurfaceId),
+  ).answers<NativeWorkbenchResult>(workbenchRefusal),
 
   getArtifactAnnotationCapabilities: from("controlUi").answers<unknown>(artifactAnnotationRefusal),
   setArtifactAnnotationMode: from("controlUi", anything).answers<unknown>(artifactAnnotationRefusal),
@@ -203,7 +237,7 @@ export const events = {
   onUpdateState: event<DesktopUpdateSnapshot>("everyWindow"),
   onRecoveryState: event<RecoveryStateSnapshot>("mainWindow"),
   onMigrationProgress: event<unknown>("everyWindow"),
-  onWorkbenchSurfaceEvent: event<unknown>("mainWindow"),
+  onWorkbenchSurfaceEvent: event<NativeWorkbenchSurfaceEvent>("mainWindow"),
 };
 
 /** The data of each event. The main process sends an event under the name of its subscription. */

@@ -6,6 +6,7 @@ export type Caller =
   | "mainWindowPage"
   | "mainWindowControl"
   | "controlUi"
+  | "openWorkbench"
   | "recoveryPage"
   | "onboardingPage"
   | "accountPage"
@@ -16,6 +17,16 @@ export type Parser<T> = (value: unknown) => T;
 
 /** For what the room reads itself. */
 export const anything: Parser<unknown> = (value) => value;
+
+/** An argument that the room reads when it comes to it: it has an answer of its own for one that cannot be read. */
+export interface Unread<T> {
+  /** Fails like the parser. */
+  read(): T;
+}
+
+export function unread<T>(parse: Parser<T>): Parser<Unread<T>> {
+  return (value) => ({ read: () => parse(value) });
+}
 
 /** What a caller receives that may not call. */
 export type Refusal<R> = { readonly fails: string } | { readonly answers: R };

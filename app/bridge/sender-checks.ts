@@ -39,6 +39,8 @@ export class SenderChecks {
         return this.trustedMainWindowControlIpc(sender);
       case "controlUi":
         return this.trustedControlUiIpc(sender);
+      case "openWorkbench":
+        return this.#isGatewayOursOrNone && this.trustedMainWindowControlIpc(sender);
       case "recoveryPage":
         return this.trustedRecoveryIpc(sender);
       case "onboardingPage":
@@ -81,6 +83,11 @@ export class SenderChecks {
   trustedOnboardingIpc(sender: Sender): boolean {
     const frame = topFrameOf(this.#deps.currentOnboardingWindow(), sender);
     return frame?.url.startsWith("data:text/html") ?? false;
+  }
+
+  /** Between two gateways of ours the Control UI must still reach the pages that it has open. */
+  get #isGatewayOursOrNone(): boolean {
+    return this.#deps.gateway.owned || this.#deps.gateway.url === "";
   }
 
   /** A page of ours, or the one that the published gateway itself serves. */

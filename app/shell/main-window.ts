@@ -1,4 +1,6 @@
 import type { DesktopLog } from "../core/desktop-log.ts";
+import { installTextContextMenu } from "../core/text-context-menu.ts";
+import { installDesktopReloadShortcuts, installDesktopZoomShortcuts } from "../core/window-keys.ts";
 import type { GatewayStop } from "../gateway/gateway-stop.ts";
 import type { Page } from "../platform/pages.ts";
 import type { Platform } from "../platform/platform.ts";
@@ -9,8 +11,6 @@ import type { MainWindowClose } from "./main-window-close.ts";
 import { guardMainWindow } from "./main-window-guards.ts";
 import { type PageHealthDeps, watchPageHealth } from "./page-health.ts";
 import type { ShellTelemetry } from "./shell-telemetry.ts";
-import { installTextContextMenu } from "./text-context-menu.ts";
-import { installDesktopReloadShortcuts, installDesktopZoomShortcuts } from "./window-keys.ts";
 import type { WindowsSessionEnd } from "./windows-session-end.ts";
 
 export interface MainWindowDeps extends Pick<PageHealthDeps, "clock" | "exit" | "log"> {

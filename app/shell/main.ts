@@ -40,7 +40,16 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
 
   const telemetry = createTelemetry(ground);
   const accounts = createAccounts(ground);
-  const workbench = createWorkbench(ground);
+  const workbench = createWorkbench(ground, platform, {
+    telemetry,
+    // Made further down: these go in a circle.
+    gatewayState: () => gateway.connection.gatewayState,
+    currentMainWindow: () => windows.currentMainWindow(),
+    sendToControlUi: (event) => {
+      const { owned, url } = gateway.connection.gatewayState;
+      if ((owned || !url) && documents.isControlUiShown()) windows.send("onWorkbenchSurfaceEvent", event);
+    },
+  });
   const browserServer = createBrowserServer(ground);
   const updates = new DesktopUpdates(application.version);
   const onboarding = new Onboarding();

@@ -1,0 +1,359 @@
+import type { Clock } from "../core/clock.ts";
+import type { MenuRequest, WindowAnswer, WindowRequest } from "../platform/pages.ts";
+import type { Platform } from "../platform/platform.ts";
+import type { DownloadItem, Storage } from "../platform/storage.ts";
+import type { AppWindow } from "../platform/windows.ts";
+import * as annotation from "./annotation-picker.ts";
+import * as contextMenu from "./browser-context-menu.ts";
+import * as documents from "./browser-document.ts";
+import * as targets from "./browser-targets.ts";
+import * as channel from "./devtools-channel.ts";
+import * as gateway from "./gateway-isolation.ts";
+import * as legacy from "./legacy-artifact.ts";
+import type { NativeWorkbenchPdfResourcePolicy } from "./native-workbench-pdf-policy.ts";
+import type {
+  NativeWorkbenchCreateRequest,
+  NativeWorkbenchNavigationRequest,
+  NativeWorkbenchPermissionResponse,
+  NativeWorkbenchSurfaceRectRequest,
+} from "./native-workbench-surface-contract.ts";
+import * as navigationRules from "./navigation-rules.ts";
+import * as offlineGuard from "./offline-realm-guard.ts";
+import * as ownerWindow from "./owner-window.ts";
+import * as pageRules from "./page-rules.ts";
+import * as partition from "./preview-partition.ts";
+import * as login from "./site-authentication.ts";
+import * as creation from "./surface-creation.ts";
+import type {
+  DetailOf,
+  NativeWorkbenchResult,
+  NativeWorkbenchSurfaceEvent,
+  SurfaceEventType,
+} from "./surface-events.ts";
+import * as navigation from "./surface-navigation.ts";
+import * as permissions from "./surface-permissions.ts";
+import * as placement from "./surface-placement.ts";
+import * as popups from "./surface-popups.ts";
+import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+import * as teardown from "./surface-teardown.ts";
+import * as close from "./tab-close.ts";
+import * as downloads from "./user-downloads.ts";
+import { WorkbenchResourceBudget } from "./workbench-resource-budget.ts";
+import * as revisions from "./working-preview.ts";
+
+/** How long the user's last press in a page counts as the reason for what the page does. */
+const NATIVE_WORKBENCH_USER_GESTURE_WINDOW_MS = 1500;
+
+export interface NativeWorkbenchSurfaceManagerOptions {
+  readonly clock: Clock;
+  readonly platform: Pick<
+    Platform,
+    "application" | "clipboard" | "dialogs" | "fileManager" | "menus" | "storages" | "views" | "windows"
+  >;
+  /** Every artifact preview is offline, whatever was asked for. */
+  readonly forceArtifactPreviewsOffline: boolean;
+  /** The address that no surface may show or call; null when there is no gateway. Read anew at each test. */
+  getPrivilegedGatewayUrl(): string | null;
+  /** The main window, which owns every new surface. */
+  getWindow(): AppWindow | null;
+  /** Hears every event at once, in the middle of the manager's work, and must not call back. */
+  emit(event: NativeWorkbenchSurfaceEvent): void;
+  readonly permissionTimeoutMs?: number;
+  readonly authenticationTimeoutMs?: number;
+}
+
+/**
+ * Owns every page that is embedded in the main window: HTML artifacts, artifact previews and browser tabs.
+ *
+ * The class holds the state. What happens to it is written down by topic, one file each, in functions that take the manager
+ * and the record; the methods here only lead there. Topics reach each other through these methods, never by import.
+ * `surface-record.ts` lists what is known of a surface, `surface-events.ts` what the Control UI hears.
+ */
+export class NativeWorkbenchSurfaceManager {
+  readonly options: NativeWorkbenchSurfaceManagerOptions;
+  readonly resourceBudget = new WorkbenchResourceBudget();
+  /** The current record of each surface id. */
+  readonly surfaces = new Map<string, NativeWorkbenchSurfaceRecord>();
+  /** The last work queued under each key; it never fails. */
+  readonly surfaceQueues = new Map<string, Promise<void>>();
+  readonly recordCleanups = new Set<Promise<void>>();
+  /** The surface that is shown, or would be if its window could show it. */
+  activeSurfaceId: string | null = null;
+  /** The tab whose page has the whole screen. */
+  htmlFullscreen: {
+    readonly record: NativeWorkbenchSurfaceRecord;
+    readonly ownerWasFullscreen: boolean;
+  } | null = null;
+  readonly hookedWindows = new WeakSet<AppWindow>();
+  /** Their own page hangs or is gone. */
+  readonly unresponsiveWindows = new WeakSet<AppWindow>();
+  /** Their own page has the whole screen. */
+  readonly ownerHtmlFullscreenWindows = new WeakSet<AppWindow>();
+  browserTabsClosePromise: Promise<boolean> | null = null;
+  /** The one tab that a close of all of them lets go right now. */
+  browserTabsCloseApproved: close.BrowserTabCloseGrant | null = null;
+  readonly pdfPolicies = new WeakMap<Storage, NativeWorkbenchPdfResourcePolicy>();
+  /** In the order in which they began. */
+  readonly userDownloads = new Map<string, downloads.NativeWorkbenchUserDownload>();
+
+  constructor(options: NativeWorkbenchSurfaceManagerOptions) {
+    this.options = options;
+  }
+
+  // Events and small questions
+
+  /** Tells the Control UI, unless the surface is gone; of one that has failed it only hears how it ended. */
+  emit<T extends SurfaceEventType>(
+    record: NativeWorkbenchSurfaceRecord,
+    type: T,
+    ...detail: DetailOf<T>
+  ): void {
+    if (record.disposed || (record.crashed && type !== "error" && type !== "crashed")) return;
+    this.dispatchEvent(record, type, ...detail);
+  }
+
+  dispatchEvent<T extends SurfaceEventType>(
+    record: NativeWorkbenchSurfaceRecord,
+    type: T,
+    ...[detail]: DetailOf<T>
+  ): void {
+    const event = { version: record.version, surfaceId: record.id, type, ...(detail && { detail }) };
+    this.options.emit(event as NativeWorkbenchSurfaceEvent);
+  }
+
+  get hasBrowserTabs(): boolean {
+    return close.liveBrowserTabs(this).length > 0;
+  }
+
+  isCurrent(record: NativeWorkbenchSurfaceRecord): boolean {
+    return this.surfaces.get(record.id) === record && !record.disposed && !record.crashed;
+  }
+
+  hasRecentTrustedGesture(record: NativeWorkbenchSurfaceRecord): boolean {
+    const age = this.options.clock.wall() - record.lastTrustedGestureAt;
+    return age <= NATIVE_WORKBENCH_USER_GESTURE_WINDOW_MS;
+  }
+
+  // Life of a surface: surface-creation.ts, surface-teardown.ts, tab-close.ts
+
+  createSurface(request: NativeWorkbenchCreateRequest, options?: creation.CreateOptions) {
+    return creation.createSurface(this, request, options);
+  }
+  /** What the user opens there may turn out to be a file to save. */
+  createSurfaceFromControlUi(request: NativeWorkbenchCreateRequest): Promise<NativeWorkbenchResult> {
+    return this.createSurface(request, { manualDownload: true });
+  }
+  allocateSurface(request: NativeWorkbenchCreateRequest, parts: creation.AllocationParts) {
+    return creation.allocateSurface(this, request, parts);
+  }
+  queueSurfaceOperation<T>(key: string, operation: () => Promise<T> | T): Promise<T> {
+    return teardown.queueSurfaceOperation(this, key, operation);
+  }
+  destroySurface(surfaceId: string, force = false): Promise<NativeWorkbenchResult> {
+    return teardown.destroySurface(this, surfaceId, force);
+  }
+  destroyRecord(record: NativeWorkbenchSurfaceRecord): Promise<void> {
+    return teardown.destroyRecord(this, record);
+  }
+  destroyAll(): Promise<void> {
+    return teardown.destroyAll(this);
+  }
+  failRecord<T extends "error" | "crashed" | "unresponsive">(
+    record: NativeWorkbenchSurfaceRecord,
+    type: T,
+    ...detail: DetailOf<T>
+  ): boolean {
+    return teardown.failRecord(this, record, type, ...detail);
+  }
+  requestBrowserClose(record: NativeWorkbenchSurfaceRecord): Promise<boolean> {
+    return close.requestBrowserClose(this, record);
+  }
+  closeBrowserTabs(options?: close.BrowserTabsCloseOptions): Promise<boolean> {
+    return close.closeBrowserTabs(this, options);
+  }
+
+  // Place and visibility: surface-placement.ts, owner-window.ts
+
+  setSurfaceRect(request: NativeWorkbenchSurfaceRectRequest): NativeWorkbenchResult {
+    return placement.setSurfaceRect(this, request);
+  }
+  activateSurface(surfaceId: string): NativeWorkbenchResult {
+    return placement.activateSurface(this, surfaceId);
+  }
+  hideRecord(record: NativeWorkbenchSurfaceRecord): void {
+    placement.hideRecord(this, record);
+  }
+  setPhysicalVisibility(record: NativeWorkbenchSurfaceRecord, visible: boolean): void {
+    placement.setPhysicalVisibility(this, record, visible);
+  }
+  leaveBrowserFullscreen(record: NativeWorkbenchSurfaceRecord): void {
+    placement.leaveBrowserFullscreen(this, record);
+  }
+  reapplyActiveBounds(owner: AppWindow): void {
+    placement.reapplyActiveBounds(this, owner);
+  }
+  /** The Control UI's zoom has changed. */
+  refreshBounds(owner: AppWindow): void {
+    this.reapplyActiveBounds(owner);
+  }
+  hideOwnedViews(owner: AppWindow): void {
+    placement.hideOwnedViews(this, owner);
+  }
+  ownerCanShowSurfaces(owner: AppWindow): boolean {
+    return placement.ownerCanShowSurfaces(this, owner);
+  }
+  observeWindow(owner: AppWindow): void {
+    ownerWindow.observeWindow(this, owner);
+  }
+
+  // Documents: surface-navigation.ts, browser-document.ts, page-rules.ts, navigation-rules.ts, gateway-isolation.ts
+
+  navigateSurface(request: NativeWorkbenchNavigationRequest, options?: navigation.NavigateOptions) {
+    return navigation.navigateSurface(this, request, options);
+  }
+  navigateSurfaceFromControlUi(request: NativeWorkbenchNavigationRequest): Promise<NativeWorkbenchResult> {
+    return this.navigateSurface(request, { manualDownload: request.action === "navigate" });
+  }
+  /** Answers whether a browser tab has the keyboard; that one then reloads instead of the window. */
+  reloadFocusedBrowser(owner: AppWindow, ignoreCache = false): boolean {
+    return navigation.reloadFocusedBrowser(this, owner, ignoreCache);
+  }
+  emitBrowserFindState(record: NativeWorkbenchSurfaceRecord): void {
+    navigation.emitBrowserFindState(this, record);
+  }
+  loadBrowserDocument(
+    record: NativeWorkbenchSurfaceRecord,
+    url: string,
+    options?: documents.LoadOptions,
+  ): Promise<void> {
+    return documents.loadBrowserDocument(this, record, url, options);
+  }
+  noteBrowserNavigationFailure(
+    record: NativeWorkbenchSurfaceRecord,
+    url: string,
+    code: string,
+    errorCode?: number,
+  ): void {
+    documents.noteBrowserNavigationFailure(this, record, url, code, errorCode);
+  }
+  restoreBrowserDocumentAfterAbortedNavigation(record: NativeWorkbenchSurfaceRecord): boolean {
+    return documents.restoreBrowserDocumentAfterAbortedNavigation(this, record);
+  }
+  restoreBrowserDocumentAfterDownload(record: NativeWorkbenchSurfaceRecord): void {
+    documents.restoreBrowserDocumentAfterDownload(this, record);
+  }
+  /** Binds the rules of this room to the events of the surface's page. */
+  configurePageContents(record: NativeWorkbenchSurfaceRecord): void {
+    pageRules.configurePageContents(this, record);
+  }
+  v2TopLevelNavigationAllowed(record: NativeWorkbenchSurfaceRecord, url: string): boolean {
+    return gateway.v2TopLevelNavigationAllowed(this, record, url);
+  }
+  isPrivilegedGatewayTarget(url: string): boolean {
+    return gateway.isPrivilegedGatewayTarget(url, this.options.getPrivilegedGatewayUrl());
+  }
+  reportPrivilegedGatewayBlock(record: NativeWorkbenchSurfaceRecord, url: string): void {
+    gateway.reportPrivilegedGatewayBlock(this, record, url);
+  }
+  emitNavigationState(record: NativeWorkbenchSurfaceRecord): void {
+    navigationRules.emitNavigationState(this, record);
+  }
+
+  // Storage partitions: preview-partition.ts, legacy-artifact.ts, offline-realm-guard.ts, working-preview.ts
+
+  configureLegacySession(
+    record: NativeWorkbenchSurfaceRecord,
+    bytes: Uint8Array,
+    allowRemoteResources: boolean,
+  ): Promise<void> {
+    return legacy.configureLegacySession(this, record, bytes, allowRemoteResources);
+  }
+  releaseLegacySession(record: NativeWorkbenchSurfaceRecord): void {
+    legacy.releaseLegacySession(record);
+  }
+  configureV2Session(record: NativeWorkbenchSurfaceRecord): Promise<void> {
+    return partition.configureV2Session(this, record);
+  }
+  installOfflineRealmGuard(record: NativeWorkbenchSurfaceRecord): Promise<void> {
+    return offlineGuard.installOfflineRealmGuard(this, record);
+  }
+  watchWorkingPreview(record: NativeWorkbenchSurfaceRecord): Promise<void> {
+    return revisions.watchWorkingPreview(this, record);
+  }
+  updateWorkingPreviewVisibility(record: NativeWorkbenchSurfaceRecord, visible: boolean): void {
+    revisions.updateWorkingPreviewVisibility(this, record, visible);
+  }
+  stopWorkingPreview(record: NativeWorkbenchSurfaceRecord): void {
+    revisions.stopWorkingPreview(record);
+  }
+  checkWorkingPreview(record: NativeWorkbenchSurfaceRecord, options: revisions.RevisionCheck): Promise<void> {
+    return revisions.checkWorkingPreview(this, record, options);
+  }
+
+  // What pages ask of the user: surface-permissions.ts, user-downloads.ts, site-authentication.ts, surface-popups.ts,
+  // browser-context-menu.ts. "Owner" is the surface whose partition it is.
+
+  permissionRules(owner: NativeWorkbenchSurfaceRecord): permissions.PermissionRules {
+    return permissions.permissionRules(this, owner);
+  }
+  respondToPermission(response: NativeWorkbenchPermissionResponse): NativeWorkbenchResult {
+    return permissions.respondToPermission(this, response);
+  }
+  rejectPendingPermissions(record: NativeWorkbenchSurfaceRecord): void {
+    permissions.rejectPendingPermissions(record);
+  }
+  startDownload(
+    owner: NativeWorkbenchSurfaceRecord,
+    item: DownloadItem,
+    record: NativeWorkbenchSurfaceRecord | null,
+  ): void {
+    downloads.startDownload(this, owner, item, record);
+  }
+  answerLogin(record: NativeWorkbenchSurfaceRecord, question: login.LoginQuestion) {
+    return login.answerLogin(this, record, question);
+  }
+  cancelPendingAuthentication(record: NativeWorkbenchSurfaceRecord): void {
+    login.cancelPendingAuthentication(record);
+  }
+  answerWindowRequest(record: NativeWorkbenchSurfaceRecord, request: WindowRequest): WindowAnswer {
+    return popups.answerWindowRequest(this, record, request);
+  }
+  confirmExternalProtocol(record: NativeWorkbenchSurfaceRecord, url: string): Promise<void> {
+    return popups.confirmExternalProtocol(this, record, url);
+  }
+  showBrowserContextMenu(record: NativeWorkbenchSurfaceRecord, request: MenuRequest): void {
+    contextMenu.showBrowserContextMenu(this, record, request);
+  }
+
+  // The DevTools channel, annotation and the agent: devtools-channel.ts, annotation-picker.ts, browser-targets.ts
+
+  ensureDebuggerAttached(record: NativeWorkbenchSurfaceRecord): Promise<void> {
+    return channel.ensureDebuggerAttached(this, record);
+  }
+  cdpCommand(
+    record: NativeWorkbenchSurfaceRecord,
+    method: string,
+    parameters?: object,
+    beforeSend?: () => void,
+  ): Promise<unknown> {
+    return channel.cdpCommand(this, record, method, parameters, beforeSend);
+  }
+  initializeAnnotationCdp(record: NativeWorkbenchSurfaceRecord): Promise<void> {
+    return annotation.initializeAnnotationCdp(this, record);
+  }
+  cancelAnnotationInteraction(
+    record: NativeWorkbenchSurfaceRecord,
+    reason: annotation.CancelReason,
+  ): Promise<void> {
+    return annotation.cancelAnnotationInteraction(record, reason);
+  }
+  browserRecord(sessionKey: string, targetRef: string): NativeWorkbenchSurfaceRecord {
+    return targets.browserRecord(this, sessionKey, targetRef);
+  }
+  browserHostBlockers(record: NativeWorkbenchSurfaceRecord): targets.BrowserHostBlocker[] {
+    return targets.browserHostBlockers(record);
+  }
+  invalidateBrowserAnchors(record: NativeWorkbenchSurfaceRecord): void {
+    targets.invalidateBrowserAnchors(record);
+  }
+}

@@ -1,0 +1,116 @@
+/** What the Control UI gets to hear of the workbench: the results of its calls and the events of each surface. */
+
+/** Why a browser tab holds no document. The tab itself stays. */
+export interface BrowserNavigationError {
+  /** The address that failed. */
+  readonly url: string;
+  /** "ERR_…", as the engine names it, or one of our own. */
+  readonly code: string;
+  readonly errorCode?: number;
+  readonly message: string;
+}
+
+export interface NativeWorkbenchResult {
+  readonly ok: boolean;
+  /** In upper snake case. */
+  readonly code?: string;
+  readonly message?: string;
+  readonly retryable?: boolean;
+  /** Tells a surface from the one that had its id before. Only creation answers it. */
+  readonly surfaceInstanceId?: string;
+  readonly navigationError?: BrowserNavigationError;
+  readonly pickerEpoch?: number;
+}
+
+export interface NativeWorkbenchNavigationState {
+  readonly targetRef: string;
+  readonly sessionKey: string;
+  readonly url: string;
+  readonly title: string;
+  readonly loading: boolean;
+  readonly navigationError: BrowserNavigationError | null;
+  readonly pageState: "unresponsive" | "navigation_failed" | "ready" | "download" | "loading";
+  readonly canGoBack: boolean;
+  readonly canGoForward: boolean;
+}
+
+export interface NativeWorkbenchFindState {
+  /** Empty when no search runs. */
+  readonly findQuery: string;
+  /** The three numbers come with a result of the search, or when there is none. */
+  readonly findMatches?: number;
+  readonly findActiveMatch?: number;
+  readonly findFinal?: boolean;
+  readonly zoomFactor: number;
+}
+
+/** A tab that the Control UI did not open itself, and may take over. */
+export interface BrowserOpenedDetail {
+  readonly url: string;
+  readonly title: string;
+  readonly sessionKey: string;
+  readonly targetRef: string;
+  readonly navigationError?: BrowserNavigationError;
+}
+
+export interface NativeWorkbenchPermissionRequest {
+  readonly requestId: string;
+  /** The label for the user. */
+  readonly permission: string;
+  readonly requestingOrigin: string;
+  readonly mediaTypes?: readonly string[];
+}
+
+/** Something that a page wanted and did not get. */
+export interface NativeWorkbenchBlockedAction {
+  readonly action: string;
+  readonly reason: string;
+  readonly targetUrl?: string;
+  readonly code?: string;
+  readonly surfaceInstanceId?: string;
+}
+
+/** Each event's detail; `undefined` for those that have none. */
+export interface SurfaceEventDetails {
+  readonly loading: undefined;
+  readonly ready: undefined;
+  readonly "navigation-state": NativeWorkbenchNavigationState;
+  readonly "browser-opened": BrowserOpenedDetail;
+  readonly "browser-closed": { readonly sessionKey: string; readonly targetRef: string };
+  readonly "find-state": NativeWorkbenchFindState;
+  readonly "find-requested": undefined;
+  readonly escape: undefined;
+  readonly "permission-request": NativeWorkbenchPermissionRequest;
+  readonly "download-state": {
+    readonly downloadId: string;
+    readonly downloadName: string;
+    readonly downloadState: "progressing" | "interrupted" | "completed" | "cancelled";
+    readonly receivedBytes: number;
+    readonly totalBytes: number;
+  };
+  readonly "missing-resource":
+    | { readonly path: string }
+    | { readonly reason: "http-error" | "network-error" };
+  readonly "capability-expired": undefined;
+  readonly "blocked-action": NativeWorkbenchBlockedAction;
+  /** The three that end a surface. */
+  readonly error: { readonly message: string; readonly reason?: string };
+  readonly crashed: { readonly reason: string };
+  readonly unresponsive: { readonly reason: "unresponsive" };
+}
+
+export type SurfaceEventType = keyof SurfaceEventDetails;
+
+/** What a sender adds to the event's type: its detail, or nothing. */
+export type DetailOf<T extends SurfaceEventType> = SurfaceEventDetails[T] extends undefined
+  ? []
+  : [detail: SurfaceEventDetails[T]];
+
+export type NativeWorkbenchSurfaceEvent = {
+  [T in SurfaceEventType]: {
+    /** The protocol version of the request that made the surface. */
+    readonly version: 1 | 2 | 3 | 4;
+    readonly surfaceId: string;
+    readonly type: T;
+  } & (SurfaceEventDetails[T] extends undefined ? object : { readonly detail: SurfaceEventDetails[T] });
+}[SurfaceEventType];

@@ -1,0 +1,196 @@
+import { randomUUID } from "node:crypto";
+import type { Bounds } from "../platform/events.ts";
+import type { Page } from "../platform/pages.ts";
+import type { Storage } from "../platform/storage.ts";
+import type { View } from "../platform/views.ts";
+import type { AppWindow } from "../platform/windows.ts";
+import type { BrowserNavigationOwner } from "./browser-document.ts";
+import type { BrowserPageDriver, BrowserPointer } from "./page-driver.ts";
+import type { NativeWorkbenchPendingAuthentication } from "./site-authentication.ts";
+import type { PreviewMode } from "./surface-addresses.ts";
+import type { BrowserNavigationError } from "./surface-events.ts";
+import type { SurfaceRect } from "./surface-geometry.ts";
+import type { PendingPermission } from "./surface-permissions.ts";
+import type { BrowserCloseWatchdog } from "./tab-close.ts";
+import type { WorkbenchResourceReservation } from "./workbench-resource-budget.ts";
+
+/** What is known when a surface is made, and never changes. */
+export interface SurfaceIdentity {
+  readonly id: string;
+  readonly version: 1 | 2 | 3 | 4;
+  readonly kind: "artifact-html" | "artifact-preview" | "url-preview";
+  readonly mode: PreviewMode;
+  /** For a browser tab the key of its conversation. */
+  readonly scopeId: string;
+  /** Names the document of an HTML artifact. */
+  readonly handle: string | null;
+  /** The origin that an artifact preview is served from. */
+  readonly expectedOrigin: string | null;
+  readonly owner: AppWindow;
+  readonly previewSession: Storage;
+  readonly view: View;
+  readonly resourceReservation: WorkbenchResourceReservation;
+}
+
+/** The document that a tab held before its current navigation. */
+export interface BrowserDocumentSnapshot {
+  readonly url: string;
+  readonly ready: boolean;
+  readonly stopped: boolean;
+  readonly error: BrowserNavigationError | undefined;
+}
+
+/** A response of the main frame that is no document but a file to save. */
+export interface BrowserDownloadNavigation {
+  readonly url: string;
+  /** The `browserNavigationGeneration` that it belongs to. */
+  readonly generation: number;
+  /** The engine has handed the download over. */
+  confirmed?: boolean;
+}
+
+/**
+ * One embedded surface. Work that has waited may hold a record that was replaced or destroyed meanwhile: it compares it with
+ * the manager's current one, and its generations with those that it began with, before it does anything.
+ */
+export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
+  readonly id: string;
+  readonly version: 1 | 2 | 3 | 4;
+  readonly kind: "artifact-html" | "artifact-preview" | "url-preview";
+  readonly mode: PreviewMode;
+  readonly scopeId: string;
+  readonly handle: string | null;
+  readonly expectedOrigin: string | null;
+  readonly owner: AppWindow;
+  readonly previewSession: Storage;
+  readonly view: View;
+  readonly resourceReservation: WorkbenchResourceReservation;
+  readonly contents: Page;
+  readonly contentsId: number;
+  /** Tells this surface from another one that has or had its id. */
+  readonly surfaceInstanceId = randomUUID();
+  /** The page's name for the agent and the Control UI. */
+  readonly targetRef = `page-${randomUUID()}`;
+  /** The tab whose storage this one shares. */
+  contextTargetRef?: string;
+  /** The tab that opened this popup. */
+  openerTargetRef?: string;
+  popupAnnounced = false;
+
+  // Life
+  /** The surface failed. */
+  crashed = false;
+  /** Teardown has begun. */
+  disposed = false;
+  cleanupPromise: Promise<void> | null = null;
+
+  // Place
+  /** As the Control UI asked for it. */
+  requestedRect: SurfaceRect | null = null;
+  /** In the window; null when nothing of it can be seen there. */
+  rect: Bounds | null = null;
+  visibleRequested = false;
+  removeZoomShortcuts: () => void = () => {};
+
+  // Document
+  documentUrl: string;
+  initialDocumentCommitted = false;
+  /** When the user last pressed a key or a mouse button in the page. */
+  lastTrustedGestureAt = 0;
+  /** Each is told once for a document. */
+  missingResourceReported = false;
+  blockedNetworkReported = false;
+  privilegedOriginReported = false;
+  /** Of an HTML artifact. */
+  subresourceRequestCount = 0;
+
+  // A browser tab's navigation
+  browserDocumentReady = false;
+  browserNavigationStopped = false;
+  /** Each load of ours and each navigation of the page raises it. */
+  browserNavigationGeneration = 0;
+  /** The load of ours that is under way, and how it ends. */
+  browserNavigationOwner?: BrowserNavigationOwner;
+  browserNavigationPromise?: Promise<void>;
+  browserNavigationError?: BrowserNavigationError;
+  browserPreviousDocument?: BrowserDocumentSnapshot;
+  browserDownloadNavigation?: BrowserDownloadNavigation;
+  /** The file that came in place of the tab's only document. */
+  browserDownloadedDocument?: { readonly url: string; readonly name: string };
+  browserCapturedPdfNavigation = false;
+  browserUnresponsive = false;
+  browserFindQuery = "";
+  /** Results of other searches are late ones. */
+  browserFindRequestId: number | null = null;
+
+  // The close of a browser tab that is under way
+  browserClosePromise?: Promise<boolean>;
+  browserCloseWatchdog?: BrowserCloseWatchdog;
+  browserCloseCancelled?: () => void;
+
+  // The agent's view of a browser tab
+  pageDriver?: BrowserPageDriver;
+  pointer?: BrowserPointer;
+  /** Opened by the agent or a page, and not yet placed by the Control UI. */
+  browserOpenedHidden = false;
+  /** Ready is told only when it has completed. */
+  browserViewportReady: Promise<void> = Promise.resolve();
+  readonly browserBlockerWaiters = new Set<() => void>();
+  browserRuntimeException = false;
+  browserDownloadAttempt?: string;
+  browserDownloadParent?: { readonly targetRef: string; readonly attempt: string };
+
+  // What the page asks of the user
+  readonly permissionGrants = new Set<string>();
+  readonly pendingPermissions = new Map<string, PendingPermission>();
+  pendingAuthentication: NativeWorkbenchPendingAuthentication | null = null;
+  readonly authenticationAttempts = new Map<string, number>();
+
+  // The revisions of a working preview
+  revisionTimer: (() => void) | null = null;
+  revisionRequest: AbortController | null = null;
+  revisionRequestBackground = false;
+  revisionCheckQueued = false;
+  revisionWatching = false;
+  revisionVisible = false;
+  revisionEpoch = 0;
+  revisionKind: "unknown" | "working" | "immutable" = "unknown";
+  /** Of the document that the page shows. */
+  revisionLast: string | null = null;
+  /** Somebody works in this document: it must not be reloaded under their hands. */
+  revisionInteracted = false;
+
+  // Annotation
+  annotationCandidate: object | null = null;
+  /** Every new main document and every step within one raises it. */
+  annotationDocumentGeneration = 0;
+  annotationFallbackActive = false;
+  annotationFocusTimer: (() => void) | null = null;
+  annotationPickerActive = false;
+  annotationPickerEpoch = 0;
+
+  // The DevTools channel
+  offlineRealmGuardInstalled = false;
+  offlineRealmGuardScriptId: string | null = null;
+  cdpQueue: Promise<unknown> = Promise.resolve();
+  /** Attached, with the domains that annotation and the agent need. */
+  cdpReady = false;
+  debuggerExpectedDetach = false;
+
+  constructor(identity: SurfaceIdentity, documentUrl: string) {
+    this.id = identity.id;
+    this.version = identity.version;
+    this.kind = identity.kind;
+    this.mode = identity.mode;
+    this.scopeId = identity.scopeId;
+    this.handle = identity.handle;
+    this.expectedOrigin = identity.expectedOrigin;
+    this.owner = identity.owner;
+    this.previewSession = identity.previewSession;
+    this.view = identity.view;
+    this.resourceReservation = identity.resourceReservation;
+    this.contents = identity.view.page;
+    this.contentsId = this.contents.id;
+    this.documentUrl = documentUrl;
+  }
+}
