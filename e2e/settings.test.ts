@@ -1,6 +1,6 @@
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { parse } from "smol-toml";
 import { afterEach, beforeEach, expect, it } from "vitest";
@@ -136,9 +136,12 @@ it("loses no change when a save fails half-way or the user leaves", async () => 
 /** Lets nobody write there, not even root, until the answer is called; null where mounting is not allowed. */
 function protect(folder: string): (() => void) | null {
   const mount = (...words: string[]) => spawnSync("mount", words).status === 0;
-  const release = () => void spawnSync("umount", ["--lazy", folder]);
-  if (!mount("--bind", folder, folder)) return null;
-  if (mount("-o", "remount,bind,ro", folder)) return release;
+  // What somebody is writing to cannot become read-only, so that is done aside.
+  const aside = mkdtempSync(`${folder}-`);
+  const release = () => void spawnSync("umount", ["--lazy", folder, aside]);
+  const isProtected =
+    mount("--bind", folder, aside) && mount("-o", "remount,bind,ro", aside) && mount("--bind", aside, folder);
+  if (isProtected) return release;
   release();
   return null;
 }
