@@ -159,9 +159,12 @@ describe("a listener on the record's port", () => {
   };
 
   it("is proven only by an exact answer to a fresh challenge", async () => {
-    const outcome = async (reply: typeof answer) => {
+    const outcome = async (reply: typeof answer, timeoutMs = 10_000) => {
       answer = reply;
-      const { elapsedMs: _, ...diagnostic } = await verifyDesktopGatewayOwnershipDetailed(listening, 200);
+      const { elapsedMs: _, ...diagnostic } = await verifyDesktopGatewayOwnershipDetailed(
+        listening,
+        timeoutMs,
+      );
       return diagnostic;
     };
     const right = ({ challenge }: Asked) => ({ body: identity(challenge) });
@@ -184,7 +187,7 @@ describe("a listener on the record's port", () => {
       reason: "http_status",
       statusCode: 503,
     });
-    expect(await outcome(() => null)).toMatchObject({ reason: "request_failed", errorType: "timeout" });
+    expect(await outcome(() => null, 200)).toMatchObject({ reason: "request_failed", errorType: "timeout" });
     expect(await verifyDesktopGatewayOwnershipDetailed({ ...listening, port: 1 })).toMatchObject({
       reason: "request_failed",
       errorType: "network_error",

@@ -18,12 +18,15 @@ const launchFiles = { forget: vi.fn() };
 const confirmation = `{"protocol":"pellowmarsh-desktop-process-cleanup-v1","complete":true}`;
 const print = (text: string) => `process.stdout.write(${JSON.stringify(text)});`;
 
-/** Runs this program wherever the helper would run, and keeps every helper that was started. */
+/**
+ * Runs this program wherever the helper would run, after it has read its input, and keeps every helper that was started.
+ */
 function helper(program: () => string) {
   const started: ChildProcess[] = [];
   const host: CleanupHost = {
     startProcess: (_command, _arguments, options) => {
-      const child = spawn(process.execPath, ["-e", program()], options);
+      const read = `const input = require("node:fs").readFileSync(0, "utf8");`;
+      const child = spawn(process.execPath, ["-e", read + program()], options);
       started.push(child);
       return child;
     },
@@ -50,11 +53,8 @@ it("hands the nonce over on standard input only, with the time that is left", as
   const program = `
     const { env } = process;
     if (env.KEPT !== "1" || "PELLOWMARSH_DESKTOP_GATEWAY_INSTANCE_NONCE" in env) process.exit(1);
-    let input = "";
-    process.stdin.on("data", (chunk) => { input += chunk; }).on("end", () => {
-      const expected = '{"ownership_dir":"/ownership","instance_nonce":"nonce","timeout_ms":5000}\\n';
-      if (input === expected) ${print(confirmation)}
-    });`;
+    const expected = '{"ownership_dir":"/ownership","instance_nonce":"nonce","timeout_ms":5000}\\n';
+    if (input === expected) ${print(confirmation)}`;
   expect(await cleanupDesktopProcessTrees(launch, budget, helper(() => program).host)).toBe(true);
   budget.dispose();
 });
