@@ -197,9 +197,11 @@ test("an embedded view is drawn into its window, and takes clicks, keys and anot
   view.page.zoom = 1.5;
   await until(async () => (await window.page.runScript("innerWidth")) === 480);
   await view.page.runScript("field.blur()");
-  await wait(100);
-  await click((100 + 60 * 1.5) / 1.25, (100 + 50 * 1.5) / 1.25);
-  await until(async () => (await view.page.runScript("document.activeElement.id")) === "field");
+  // Nobody says when the zoom is there. Until then these places are beside the field.
+  await until(async () => {
+    await click((100 + 60 * 1.5) / 1.25, (100 + 50 * 1.5) / 1.25);
+    return (await view.page.runScript("document.activeElement.id")) === "field";
+  });
   await type("b");
   await until(async () => (await written()) === "ab");
   window.destroy();

@@ -52,8 +52,9 @@ export class BrowserZoom {
         const { targetId } = worker;
         const { sessionId } = await browser.send("Target.attachToTarget", { targetId, flatten: true });
         const session = browser.other(sessionId);
-        // Its script must have run, or it knows no extension functions yet.
-        await session.send("Runtime.evaluate", { expression: "0" });
+        // It can be found before its script runs, and then knows no extension functions yet.
+        const look = () => session.send("Runtime.evaluate", { expression: "typeof chrome" });
+        while ((await look()).result.value !== "object") await wait(5);
         return session;
       }
       await wait(5);
