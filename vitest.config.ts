@@ -10,7 +10,6 @@ export default defineConfig({
           include: ["{app,hosts,companions,tools}/**/*.test.ts"],
           testTimeout: 60_000,
           hookTimeout: 60_000,
-          sequence: { groupOrder: 0 },
         },
       },
       {
@@ -19,9 +18,6 @@ export default defineConfig({
           include: ["e2e/**/*.test.ts"],
           testTimeout: 180_000,
           hookTimeout: 90_000,
-          // Side by side they race for processors: quick for people, but a build wants to be sure.
-          maxWorkers: process.env.CI ? 1 : 3,
-          sequence: { groupOrder: 1 },
         },
       },
     ],

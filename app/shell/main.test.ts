@@ -17,7 +17,7 @@ import { type Clock, systemClock } from "../core/clock.ts";
 import type { GatewayPorts } from "../gateway/launch-inputs.ts";
 import { startShell } from "./main.ts";
 
-const TIMES = { timeout: 12_000, interval: 10 };
+const TIMES = { timeout: 30_000, interval: 10 };
 
 /** The whole application on a desktop in memory, with the real gateway program below it. */
 class RunningShell {
