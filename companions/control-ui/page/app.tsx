@@ -4,6 +4,7 @@ import "./styles/controls.css";
 import "./styles/shell.css";
 import { messageOf } from "./controls.tsx";
 import { Desktop } from "./desktop.ts";
+import { keepFocus } from "./keep-focus.ts";
 import { Navigation } from "./navigation.ts";
 import { eventNames } from "./operations.ts";
 import { Shell } from "./shell.tsx";
@@ -15,6 +16,7 @@ const desktop = new Desktop(draw);
 const navigation = new Navigation(draw);
 
 draw();
+keepFocus();
 restoreTheme(desktop);
 try {
   await desktop.start(eventNames, (session) => navigation.go("/chat", session));

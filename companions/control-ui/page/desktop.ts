@@ -50,6 +50,8 @@ export class Desktop {
   activity: Readonly<Record<string, number>> = {};
   /** The gateway has been on its way for so long that the user may want to do something about it. */
   isSlow = false;
+  /** The user has asked for another gateway. The old one may take half a minute to end. */
+  isRestarting = false;
   readonly #channel = new LiveChannel((message) => this.#hearGateway(message));
   readonly #latest = new Map<string, News>();
   readonly #draw: () => void;
@@ -92,6 +94,17 @@ export class Desktop {
   async order(name: string, ...arguments_: readonly unknown[]): Promise<void> {
     const answer = await this.call<{ ok?: boolean; error?: string } | undefined>(name, ...arguments_);
     if (answer?.ok === false) throw new Error(answer.error ?? "The desktop did not do it.");
+  }
+
+  async restartGateway(): Promise<void> {
+    this.isRestarting = true;
+    this.#changed();
+    try {
+      await this.order("retryStartup");
+    } finally {
+      this.isRestarting = false;
+      this.#changed();
+    }
   }
 
   /** What came last under an event's name. */
@@ -139,7 +152,8 @@ export class Desktop {
   }
 
   #changed(): void {
-    const state = `${this.boot?.status.phaseId} ${this.connection?.status} ${this.channel === "open"}`;
+    const isOpen = this.channel === "open";
+    const state = [this.boot?.status.phaseId, this.connection?.status, isOpen, this.isRestarting].join();
     if (state !== this.#shownState) {
       this.#shownState = state;
       this.isSlow = false;

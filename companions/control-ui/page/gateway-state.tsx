@@ -5,25 +5,35 @@ interface GatewayState {
   readonly mood: "good" | "wait" | "bad";
   readonly word: string;
   readonly text: string;
+  /** It won't get better by itself, or has taken so long that nobody should have to watch any more. */
+  readonly needsHelp: boolean;
 }
 
 /** How the gateway is. Whoever shows it asks here, so that the whole page tells one story. */
-export function gatewayState({ boot, channel, connection, isSlow }: Desktop): GatewayState {
+export function gatewayState(desktop: Desktop): GatewayState {
+  const { boot, channel, connection, isRestarting, isSlow } = desktop;
+  const bad = (word: string, text: string): GatewayState => ({ mood: "bad", word, text, needsHelp: true });
+  const wait = (word: string, text: string): GatewayState => ({
+    mood: "wait",
+    word,
+    text,
+    needsHelp: isSlow,
+  });
   const status = connection?.status ?? "starting";
-  const mood = isSlow ? "bad" : "wait";
-  if (status === "ready") {
-    if (channel === "open") return { mood: "good", word: "Connected", text: "Ready when you are." };
-    return channel === "silent"
-      ? { mood: "bad", word: "No answer", text: "The gateway runs, but it does not answer." }
-      : { mood, word: "Connecting…", text: "The gateway is ready, but this page has no connection to it." };
-  }
   const error = connection?.error ?? boot?.error?.message;
-  if (status === "error" || error) {
-    return { mood: "bad", word: "Could not start", text: error ?? "The gateway could not start." };
+
+  if (isRestarting) return { ...wait("Restarting…", "The gateway is ending its work."), needsHelp: false };
+  if (status === "ready" && channel === "open") {
+    return { mood: "good", word: "Connected", text: "Ready when you are.", needsHelp: false };
   }
-  return status === "starting"
-    ? { mood, word: "Starting…", text: "The gateway is still on its way. The first start can take a while." }
-    : { mood, word: "Stopped", text: "The gateway has stopped." };
+  if (status === "ready" && channel === "silent") {
+    return bad("No answer", "The gateway runs, but it does not answer.");
+  }
+  if (status === "ready")
+    return wait("Connecting…", "The gateway runs, but this page has no connection to it.");
+  if (status === "error" || error) return bad("Could not start", error ?? "The gateway could not start.");
+  if (status === "stopped") return wait("Stopped", "The gateway has stopped.");
+  return wait("Starting…", "The gateway is still on its way. The first start can take a few minutes.");
 }
 
 type Props = { readonly desktop: Desktop };
@@ -40,10 +50,10 @@ export function Pulse({ desktop }: Props) {
 
 /** Whatever the user looks at, a gateway in trouble says so, and what can be done about it. */
 export function Trouble({ desktop }: Props) {
-  const { mood, word, text } = gatewayState(desktop);
-  if (mood !== "bad") return null;
+  const { mood, word, text, needsHelp } = gatewayState(desktop);
+  if (!needsHelp) return null;
   return (
-    <section class="trouble" aria-label="The gateway needs help">
+    <section class="trouble" data-mood={mood} aria-label="The gateway needs help">
       <div role="alert">
         <h2>{word}</h2>
         <p>{text}</p>
@@ -54,9 +64,9 @@ export function Trouble({ desktop }: Props) {
 }
 
 export function GatewayActions({ desktop }: Props) {
-  const order = (name: string) => async () => {
+  const order = (action: () => Promise<void>) => async () => {
     try {
-      await desktop.order(name);
+      await action();
     } catch (error) {
       // The desktop publishes most failures as the gateway's state, which is in sight already.
       if (messageOf(error) !== gatewayState(desktop).text) throw error;
@@ -66,11 +76,11 @@ export function GatewayActions({ desktop }: Props) {
   return (
     <div class="row">
       {!isWell && (
-        <Button look="main" run={order("resumeStartup")}>
+        <Button look="main" run={order(() => desktop.order("resumeStartup"))}>
           Resume
         </Button>
       )}
-      <Button run={order("retryStartup")}>Restart the gateway</Button>
+      <Button run={order(() => desktop.restartGateway())}>Restart the gateway</Button>
       <Button run={() => desktop.call("revealGatewayLog")}>Show the log</Button>
     </div>
   );

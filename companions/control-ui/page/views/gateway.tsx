@@ -9,12 +9,12 @@ export function GatewayView({ desktop }: ViewProps) {
   const { value: invocation } = useAnswer(() =>
     desktop.call<{ readonly prefix: string }>("getCliInvocation"),
   );
-  const { mood, text } = gatewayState(desktop);
+  const { text, needsHelp } = gatewayState(desktop);
   const tasks = Object.entries(activity).filter(([, count]) => count > 0);
   return (
     <>
       <Section title="State">
-        {mood !== "bad" && <p>{text}</p>}
+        {!needsHelp && <p>{text}</p>}
         <Facts
           of={{
             "Last step": boot?.status.label,
@@ -23,7 +23,7 @@ export function GatewayView({ desktop }: ViewProps) {
             Tasks: tasks.map(([kind, count]) => `${count} ${kind}`).join(", ") || "none",
           }}
         />
-        {mood !== "bad" && <GatewayActions desktop={desktop} />}
+        {!needsHelp && <GatewayActions desktop={desktop} />}
       </Section>
       <Section title="In a terminal">
         <p>To run the gateway's own commands, begin with:</p>

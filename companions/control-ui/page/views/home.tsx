@@ -12,13 +12,18 @@ interface Task {
 const TASKS = "/api/companion/tasks";
 
 /** Says what this page is, gives the gateway something to do, and leads to everything else. */
-export function HomeView({ desktop, views }: ViewProps) {
+export function HomeView({ desktop, navigation, views }: ViewProps) {
   return (
     <>
       <p class="stand-in">
         <strong>You are trying the desktop shell.</strong> This page stands in for the Pellowmarsh Control UI,
         and a small program for the agent's gateway. Everything around them is the real application.
       </p>
+      {navigation.session !== null && (
+        <div class="row">
+          <Button run={() => navigation.go("/chat/new", null)}>Begin a new session</Button>
+        </div>
+      )}
       <Tasks desktop={desktop} />
       <ul class="cards" aria-label="What there is to see">
         {views

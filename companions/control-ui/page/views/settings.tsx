@@ -1,6 +1,7 @@
 import { useState } from "preact/hooks";
 import { Choice, Field, messageOf, Section, useAnswer } from "../controls.tsx";
 import type { ViewProps } from "../views.ts";
+import "./settings.css";
 
 interface Settings {
   readonly provider: string;
@@ -87,7 +88,7 @@ export function SettingsView({ desktop }: ViewProps) {
         changes={changes}
         change={(more) => setChanges((others) => ({ ...others, ...more }))}
       />
-      <div class="row">
+      <div class="row save">
         <button type="submit" class="main">
           Save
         </button>
