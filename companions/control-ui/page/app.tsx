@@ -15,11 +15,14 @@ const draw = () => render(<Shell desktop={desktop} navigation={navigation} />, d
 const desktop = new Desktop(draw);
 const navigation = new Navigation(draw);
 
-draw();
-keepFocus();
-restoreTheme(desktop);
-try {
-  await desktop.start(eventNames, (session) => navigation.go("/chat", session));
-} catch (error) {
-  desktop.note("start", messageOf(error));
+if (window.pellowmarshDesktop) {
+  draw();
+  keepFocus();
+  restoreTheme(desktop);
+  desktop
+    .start(eventNames, (session) => navigation.go("/chat", session))
+    .catch((error) => desktop.note("start", messageOf(error)));
+} else {
+  // The gateway serves this page under its own address too.
+  document.body.textContent = "Please open this page in Pellowmarsh.";
 }
