@@ -91,15 +91,18 @@ it("leaves a newer version's profile alone, says so, and goes on when it may", a
   await connectedUi(application);
 });
 
-it("says that a part of it is missing, and opens when it is back", async () => {
-  const resources = join(desk.folder, "resources");
-  cpSync(join(process.cwd(), "build", "resources"), resources, { recursive: true, verbatimSymlinks: true });
-  const files = join(resources, "runtime", "gateway", "control-ui-dist");
-  renameSync(files, `${files}.away`);
-  const application = await desk.launch({ words: [`--resources=${resources}`] });
-  const page = await bootPage(application, "missing.title");
-  renameSync(`${files}.away`, files);
-  await press(page, "action.retry");
-  await application.ready();
-  await connectedUi(application);
-});
+it.each(["control-ui-dist", "pellowmarsh-gateway"])(
+  "says that its %s is missing, and opens when it is back",
+  async (part) => {
+    const resources = join(desk.folder, "resources");
+    cpSync(join(process.cwd(), "build", "resources"), resources, { recursive: true, verbatimSymlinks: true });
+    const files = join(resources, "runtime", "gateway", part);
+    renameSync(files, `${files}.away`);
+    const application = await desk.launch({ words: [`--resources=${resources}`] });
+    const page = await bootPage(application, "missing.title");
+    renameSync(`${files}.away`, files);
+    await press(page, "action.resume");
+    await application.ready();
+    await connectedUi(application);
+  },
+);

@@ -17,6 +17,7 @@ export type StartupFailureCode =
   | "gateway_not_ready"
   | "gateway_port_lost"
   | "runtime_missing"
+  | "profile_timed_out"
   | "application_moved";
 
 export interface DesktopBootError {

@@ -20,6 +20,11 @@ export class DesktopStartupError extends Error {
   }
 }
 
+/** Its code, when the error is one that others tell apart. */
+export function startupFailureCode(error: unknown): StartupFailureCode | undefined {
+  return error instanceof DesktopStartupError ? error.code : undefined;
+}
+
 export interface BootStatusDeps {
   readonly clock: Clock;
   readonly startupLog: DesktopLog;

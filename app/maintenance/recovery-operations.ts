@@ -31,7 +31,7 @@ export interface RecoveryOperationsDeps {
 /** How the two pages that offer it speak of the same choice. */
 const WORKSPACE_TEXTS = {
   workspace: {
-    title: "Choose an Pellowmarsh workspace",
+    title: "Choose a Pellowmarsh workspace",
     invalid: "The selected workspace is not an inspected valid candidate.",
     cancelled: "Workspace selection was cancelled.",
   },

@@ -1,3 +1,4 @@
+import { startupFailureCode } from "../core/boot-status.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfilePaths, DesktopProfiles } from "../core/profile-paths.ts";
@@ -146,7 +147,7 @@ export class StartupProfileGate {
         ]);
       } catch (error) {
         this.#deps.log(repair.event, { error: messageOf(error) || "unknown error" });
-        inspection = recoveryFailureResult(profile.home, repair.failureCode);
+        inspection = recoveryFailureResult(profile.home, repair.failureCode, startupFailureCode(error));
       }
     }
     return inspection;

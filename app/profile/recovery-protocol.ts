@@ -1,4 +1,5 @@
 /** The one document that a recovery command prints, and its parser. No message of it echoes the document. */
+import type { StartupFailureCode } from "../core/boot-state.ts";
 import { recordOf } from "../core/record.ts";
 
 export const RECOVERY_PROTOCOL_SCHEMA_VERSION = 1;
@@ -30,6 +31,8 @@ export interface RecoveryProtocolResult {
   readonly transaction_id: string | null;
   readonly revision: number;
   readonly detail: string | null;
+  /** Why the engine gave no verdict, where that can be told apart. Never from the engine itself. */
+  readonly failure?: StartupFailureCode;
 }
 
 function isTextOrNull(value: unknown): value is string | null {
@@ -111,7 +114,11 @@ export function boundTo({ transaction_id, revision }: RecoveryProtocolResult): s
 }
 
 /** Stands in for the result of a command that failed to run. */
-export function recoveryFailureResult(home: string, stableCode: string): RecoveryProtocolResult {
+export function recoveryFailureResult(
+  home: string,
+  stableCode: string,
+  failure?: StartupFailureCode,
+): RecoveryProtocolResult {
   return {
     schema_version: RECOVERY_PROTOCOL_SCHEMA_VERSION,
     outcome: "recovery_required",
@@ -123,6 +130,7 @@ export function recoveryFailureResult(home: string, stableCode: string): Recover
     transaction_id: null,
     revision: 0,
     detail: null,
+    ...(failure && { failure }),
   };
 }
 

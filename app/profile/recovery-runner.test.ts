@@ -1,6 +1,7 @@
 import { tmpdir } from "node:os";
 import { expect, test, vi } from "vitest";
 import { FakeClock } from "../../hosts/memory/fake-clock.ts";
+import { DesktopStartupError } from "../core/boot-status.ts";
 import type { LogDetail } from "../core/desktop-log-file.ts";
 import { primaryProfilePaths } from "../core/profile-paths.ts";
 import { StartupStages } from "../core/startup-stages.ts";
@@ -128,7 +129,10 @@ function stubbornEngine() {
 test("after a time-out the writer slot stays taken until the engine has ended", async () => {
   const { run, clock, writers } = stubbornEngine();
   const { result } = await run("reconcile", false);
-  await expect(result).rejects.toThrow("Recovery command timed out.");
+  await expect(result).rejects.toMatchObject({
+    code: "profile_timed_out",
+    message: "Recovery command timed out.",
+  });
   expect(writers.activeCount).toBe(1);
   await clock.advance(5_000);
   await vi.waitFor(() => expect(writers.activeCount).toBe(0));
@@ -142,13 +146,14 @@ test("a caller that holds the slot itself hears of the time-out only when the en
   await expect(result).rejects.toThrow("Recovery command timed out.");
 });
 
-test("a profile that cannot be inspected needs recovery", async () => {
+test("a profile that cannot be inspected needs recovery, and the reason is told", async () => {
   const { runner, profile, resolveGatewayRuntime } = engine("");
-  resolveGatewayRuntime.mockRejectedValue(new Error("runtime_root_missing: x"));
+  resolveGatewayRuntime.mockRejectedValue(new DesktopStartupError("runtime_missing", "x"));
   expect(await runner.inspectDesktopProfile(profile)).toMatchObject({
     outcome: "recovery_required",
     stable_code: "desktop_recovery_inspect_failed",
     allowed_actions: ["show-backups", "copy-diagnostics"],
+    failure: "runtime_missing",
   });
 });
 

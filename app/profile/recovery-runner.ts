@@ -4,6 +4,7 @@
  */
 
 import { type ChildProcess, spawn } from "node:child_process";
+import { DesktopStartupError, startupFailureCode } from "../core/boot-status.ts";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import { messageOf } from "../core/message-of.ts";
@@ -118,7 +119,11 @@ export class RecoveryRunner {
         profileKind: profile.kind,
         error: messageOf(error) || "unknown error",
       });
-      return recoveryFailureResult(profile.home, "desktop_recovery_inspect_failed");
+      return recoveryFailureResult(
+        profile.home,
+        "desktop_recovery_inspect_failed",
+        startupFailureCode(error),
+      );
     }
   }
 }
@@ -165,7 +170,7 @@ function followEngine(
     const timeoutMs = isMutating ? RECOVERY_MUTATING_COMMAND_TIMEOUT_MS : RECOVERY_COMMAND_TIMEOUT_MS;
     const cancelTimeout = clock.after(timeoutMs, () => {
       startupLog("recovery_child_timeout", { ...about(), timeoutMs });
-      reject(new Error("Recovery command timed out."));
+      reject(new DesktopStartupError("profile_timed_out", "Recovery command timed out."));
       stop();
     });
     let output = "";

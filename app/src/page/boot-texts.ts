@@ -19,8 +19,12 @@ const en = {
   "inUse.title": "Your profile is still in use",
   "inUse.message":
     "Another program, or an earlier run of Pellowmarsh, is still using your data. Wait a moment, then choose “Continue”. If nothing changes, quit other programs that use the profile, or restart your computer. Don’t delete any lock files.",
+  "timedOut.title": "Your profile needs more time",
+  "timedOut.message":
+    "Pellowmarsh did not get through your profile in time. The disk may be busy, or the profile very large. Your data is safe. Wait a moment, then choose “Continue”.",
   "missing.title": "A part of Pellowmarsh is missing",
-  "missing.message": "The installation is incomplete. Install Pellowmarsh again. Your data stays as it is.",
+  "missing.message":
+    "The installation is incomplete. Quit Pellowmarsh and install it again. Your data stays as it is.",
   "moved.title": "Move Pellowmarsh to Applications",
   "moved.message":
     "macOS is running Pellowmarsh from a temporary location. Quit it, drag it to the Applications folder, and open it from there.",
@@ -35,7 +39,7 @@ const en = {
   "recovery.help": "Copy the diagnostics and send them to support, or look at the folder yourself.",
   "newer.title": "This profile comes from a newer Pellowmarsh",
   "newer.message":
-    "This version can’t open it without damage. Install the latest Pellowmarsh, then open it again. Your data stays as it is.",
+    "This version can’t open it without damage. Quit Pellowmarsh, install the latest version, and open it again. Your data stays as it is.",
   "saving.title": "Your profile is still being saved",
   "saving.message":
     "An earlier change is being finished in the background. Wait a moment, then choose “Continue”.",
@@ -51,6 +55,7 @@ const en = {
   "action.showLog": "Show the log",
   "action.quit": "Quit",
   "answer.copied": "Copied. You can paste it into a message.",
+  "answer.failed": "That didn’t help yet. The details are below.",
   details: "Details",
 };
 
@@ -76,9 +81,12 @@ const de: Texts = {
   "inUse.title": "Ihr Profil wird noch verwendet",
   "inUse.message":
     "Ein anderes Programm oder eine frühere Sitzung von Pellowmarsh verwendet Ihre Daten noch. Warten Sie einen Moment, und wählen Sie dann „Weiter“. Ändert sich nichts, beenden Sie andere Programme, die das Profil verwenden, oder starten Sie den Computer neu. Löschen Sie keine Sperrdateien.",
+  "timedOut.title": "Ihr Profil braucht mehr Zeit",
+  "timedOut.message":
+    "Pellowmarsh ist mit Ihrem Profil nicht rechtzeitig fertig geworden. Vielleicht ist der Datenträger ausgelastet oder das Profil sehr groß. Ihre Daten sind sicher. Warten Sie einen Moment, und wählen Sie dann „Weiter“.",
   "missing.title": "Ein Teil von Pellowmarsh fehlt",
   "missing.message":
-    "Die Installation ist unvollständig. Installieren Sie Pellowmarsh erneut. Ihre Daten bleiben erhalten.",
+    "Die Installation ist unvollständig. Beenden Sie Pellowmarsh, und installieren Sie es erneut. Ihre Daten bleiben erhalten.",
   "moved.title": "Bewegen Sie Pellowmarsh in den Ordner „Programme“",
   "moved.message":
     "macOS führt Pellowmarsh an einem temporären Speicherort aus. Beenden Sie es, ziehen Sie es in den Ordner „Programme“, und öffnen Sie es dort.",
@@ -95,7 +103,7 @@ const de: Texts = {
     "Kopieren Sie die Diagnosedaten, und senden Sie sie an den Support, oder sehen Sie sich den Ordner selbst an.",
   "newer.title": "Dieses Profil stammt aus einem neueren Pellowmarsh",
   "newer.message":
-    "Diese Version kann es nicht öffnen, ohne es zu beschädigen. Installieren Sie das neueste Pellowmarsh, und öffnen Sie es erneut. Ihre Daten bleiben erhalten.",
+    "Diese Version kann es nicht öffnen, ohne es zu beschädigen. Beenden Sie Pellowmarsh, installieren Sie die neueste Version, und öffnen Sie es erneut. Ihre Daten bleiben erhalten.",
   "saving.title": "Ihr Profil wird noch gespeichert",
   "saving.message":
     "Eine frühere Änderung wird im Hintergrund abgeschlossen. Warten Sie einen Moment, und wählen Sie dann „Weiter“.",
@@ -111,6 +119,7 @@ const de: Texts = {
   "action.showLog": "Protokoll anzeigen",
   "action.quit": "Beenden",
   "answer.copied": "Kopiert. Sie können den Text in eine Nachricht einfügen.",
+  "answer.failed": "Das hat noch nicht geholfen. Die Einzelheiten stehen unten.",
   details: "Details",
 };
 
@@ -134,8 +143,12 @@ const fr: Texts = {
   "inUse.title": "Votre profil est encore utilisé",
   "inUse.message":
     "Un autre programme, ou une session précédente de Pellowmarsh, utilise encore vos données. Attendez un instant, puis choisissez « Continuer ». Si rien ne change, quittez les autres programmes qui utilisent le profil ou redémarrez l’ordinateur. Ne supprimez aucun fichier de verrouillage.",
+  "timedOut.title": "Votre profil demande plus de temps",
+  "timedOut.message":
+    "Pellowmarsh n’a pas fini d’examiner votre profil à temps. Le disque est peut-être très sollicité, ou le profil très volumineux. Vos données sont intactes. Patientez un instant, puis choisissez « Continuer ».",
   "missing.title": "Il manque une partie de Pellowmarsh",
-  "missing.message": "L’installation est incomplète. Réinstallez Pellowmarsh. Vos données seront conservées.",
+  "missing.message":
+    "L’installation est incomplète. Quittez Pellowmarsh et réinstallez-le. Vos données seront conservées.",
   "moved.title": "Placez Pellowmarsh dans Applications",
   "moved.message":
     "macOS exécute Pellowmarsh depuis un emplacement temporaire. Quittez-le, faites-le glisser dans le dossier Applications, puis ouvrez-le depuis ce dossier.",
@@ -151,7 +164,7 @@ const fr: Texts = {
   "recovery.help": "Copiez le diagnostic et envoyez-le à l’assistance, ou examinez le dossier vous-même.",
   "newer.title": "Ce profil vient d’une version plus récente de Pellowmarsh",
   "newer.message":
-    "Cette version ne peut pas l’ouvrir sans l’endommager. Installez la dernière version de Pellowmarsh, puis ouvrez-le à nouveau. Vos données restent intactes.",
+    "Cette version ne peut pas l’ouvrir sans l’endommager. Quittez Pellowmarsh, installez la dernière version, puis ouvrez-la. Vos données restent intactes.",
   "saving.title": "Votre profil est encore en cours d’enregistrement",
   "saving.message":
     "Une modification précédente se termine en arrière-plan. Patientez un instant, puis choisissez « Continuer ».",
@@ -167,6 +180,7 @@ const fr: Texts = {
   "action.showLog": "Afficher le journal",
   "action.quit": "Quitter",
   "answer.copied": "Copié. Vous pouvez le coller dans un message.",
+  "answer.failed": "Cela n’a pas encore suffi. Les détails sont ci-dessous.",
   details: "Détails",
 };
 
@@ -189,9 +203,12 @@ const es: Texts = {
   "inUse.title": "Su perfil sigue en uso",
   "inUse.message":
     "Otro programa o una sesión anterior de Pellowmarsh sigue usando sus datos. Espere un momento y elija «Continuar». Si no cambia nada, cierre los demás programas que usen el perfil o reinicie el equipo. No elimine ningún archivo de bloqueo.",
+  "timedOut.title": "Su perfil necesita más tiempo",
+  "timedOut.message":
+    "Pellowmarsh no terminó de revisar su perfil a tiempo. Puede que el disco esté ocupado o que el perfil sea muy grande. Sus datos están a salvo. Espere un momento y elija «Continuar».",
   "missing.title": "Falta una parte de Pellowmarsh",
   "missing.message":
-    "La instalación está incompleta. Vuelva a instalar Pellowmarsh. Sus datos se conservarán.",
+    "La instalación está incompleta. Salga de Pellowmarsh y vuelva a instalarlo. Sus datos se conservarán.",
   "moved.title": "Mueva Pellowmarsh a Aplicaciones",
   "moved.message":
     "macOS está ejecutando Pellowmarsh desde una ubicación temporal. Ciérrelo, arrástrelo a la carpeta Aplicaciones y ábralo desde allí.",
@@ -206,7 +223,7 @@ const es: Texts = {
   "recovery.help": "Copie los diagnósticos y envíelos al servicio de soporte, o examine la carpeta.",
   "newer.title": "Este perfil es de una versión más reciente de Pellowmarsh",
   "newer.message":
-    "Esta versión no puede abrirlo sin dañarlo. Instale la última versión de Pellowmarsh y vuelva a abrirlo. Sus datos se conservan.",
+    "Esta versión no puede abrirlo sin dañarlo. Salga de Pellowmarsh, instale la última versión y ábrala. Sus datos se conservan.",
   "saving.title": "Su perfil aún se está guardando",
   "saving.message":
     "Un cambio anterior está terminando en segundo plano. Espere un momento y elija «Continuar».",
@@ -222,6 +239,7 @@ const es: Texts = {
   "action.showLog": "Mostrar el registro",
   "action.quit": "Salir",
   "answer.copied": "Copiado. Puede pegarlo en un mensaje.",
+  "answer.failed": "Todavía no ha funcionado. Los detalles están abajo.",
   details: "Detalles",
 };
 
@@ -244,9 +262,12 @@ const ja: Texts = {
   "inUse.title": "プロファイルはまだ使用中です",
   "inUse.message":
     "別のプログラム、または前回の Pellowmarsh がまだデータを使用しています。少し待ってから「続ける」を選んでください。変わらない場合は、プロファイルを使用している他のプログラムを終了するか、コンピューターを再起動してください。ロックファイルは削除しないでください。",
+  "timedOut.title": "プロファイルの確認に時間がかかっています",
+  "timedOut.message":
+    "プロファイルの確認が時間内に終わりませんでした。ディスクの負荷が高いか、プロファイルが非常に大きい可能性があります。データは安全です。しばらく待ってから「続ける」を選んでください。",
   "missing.title": "Pellowmarsh の一部が見つかりません",
   "missing.message":
-    "インストールが不完全です。Pellowmarsh をもう一度インストールしてください。データはそのまま残ります。",
+    "インストールが不完全です。Pellowmarsh を終了して、もう一度インストールしてください。データはそのまま残ります。",
   "moved.title": "Pellowmarsh を「アプリケーション」に移動してください",
   "moved.message":
     "macOS が一時的な場所から Pellowmarsh を実行しています。終了して「アプリケーション」フォルダーにドラッグし、そこから開いてください。",
@@ -262,7 +283,7 @@ const ja: Texts = {
   "recovery.help": "診断情報をコピーしてサポートに送るか、フォルダーをご自身で確認してください。",
   "newer.title": "このプロファイルは新しいバージョンの Pellowmarsh のものです",
   "newer.message":
-    "このバージョンで開くとプロファイルが壊れるおそれがあります。最新の Pellowmarsh をインストールしてから、もう一度開いてください。データはそのまま残ります。",
+    "このバージョンで開くとプロファイルが壊れるおそれがあります。Pellowmarsh を終了し、最新バージョンをインストールしてから、もう一度開いてください。データはそのまま残ります。",
   "saving.title": "プロファイルを保存しています",
   "saving.message":
     "以前の変更をバックグラウンドで完了しています。しばらく待ってから「続ける」を選んでください。",
@@ -278,6 +299,7 @@ const ja: Texts = {
   "action.showLog": "ログを表示",
   "action.quit": "終了",
   "answer.copied": "コピーしました。メッセージに貼り付けられます。",
+  "answer.failed": "まだ解決していません。詳細は下にあります。",
   details: "詳細",
 };
 
@@ -298,8 +320,11 @@ const zhHans: Texts = {
   "inUse.title": "您的配置文件仍在使用中",
   "inUse.message":
     "另一个程序或之前运行的 Pellowmarsh 尚未释放您的数据。请稍等片刻，然后点击“继续”。如果仍然如此，请退出使用该配置文件的其他程序，或重新启动电脑。请勿删除任何锁定文件。",
+  "timedOut.title": "您的配置文件需要更多时间",
+  "timedOut.message":
+    "Pellowmarsh 未能及时检查完您的配置文件。磁盘可能繁忙，或者配置文件非常大。您的数据是安全的。请稍候，然后点击“继续”。",
   "missing.title": "Pellowmarsh 缺少部分文件",
-  "missing.message": "安装不完整。请重新安装 Pellowmarsh。您的数据会保留。",
+  "missing.message": "安装不完整。请退出 Pellowmarsh 并重新安装。您的数据会保留。",
   "moved.title": "请将 Pellowmarsh 移到“应用程序”",
   "moved.message":
     "macOS 正从临时位置运行 Pellowmarsh。请退出 Pellowmarsh，将其拖入“应用程序”文件夹，再从那里打开。",
@@ -310,10 +335,10 @@ const zhHans: Texts = {
   "recovery.interrupted": "之前的一次更改被中断。Pellowmarsh 可以完成或撤销它。",
   "recovery.workspace": "请选择您要继续工作的文件夹。",
   "recovery.help": "请复制诊断信息并发送给支持人员，或自行查看该文件夹。",
-  "newer.title": "此配置来自更新版本的 Pellowmarsh",
+  "newer.title": "此配置文件来自更新版本的 Pellowmarsh",
   "newer.message":
-    "当前版本无法在不损坏它的情况下打开。请安装最新版 Pellowmarsh，然后重新打开。您的数据会保持不变。",
-  "saving.title": "您的配置仍在保存",
+    "当前版本无法在不损坏它的情况下打开。请退出 Pellowmarsh，安装最新版本，然后重新打开。您的数据会保持不变。",
+  "saving.title": "您的配置文件仍在保存",
   "saving.message": "先前的更改正在后台完成。请稍候，然后选择“继续”。",
   "action.resume": "继续",
   "action.retry": "重新启动",
@@ -327,6 +352,7 @@ const zhHans: Texts = {
   "action.showLog": "显示日志",
   "action.quit": "退出",
   "answer.copied": "已复制。您可以将其粘贴到消息中。",
+  "answer.failed": "问题仍未解决。详细信息见下方。",
   details: "详细信息",
 };
 

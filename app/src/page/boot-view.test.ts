@@ -41,7 +41,11 @@ describe("what the boot page shows", () => {
   it("only the repairs that the inspection allows", () => {
     const candidate = { kind: "workspace", path: "/old", exists: true, valid: true, configured: false };
     const candidates = [candidate, { ...candidate, path: "/gone", exists: false }];
-    expect(view("profile", null, { candidates }).actions).toEqual(["resume"]);
+    expect(view("profile", null, { candidates }).actions).toEqual([
+      "copyDiagnostics",
+      "revealData",
+      "resume",
+    ]);
     expect(view("profile", null, { allowed_actions: ["recover-transaction"] }).actions).toEqual([
       "recoverTransaction",
       "resume",
@@ -55,8 +59,13 @@ describe("what the boot page shows", () => {
   });
 });
 
-it("says what to do about a profile from a newer version", () => {
-  expect(view("profile", null, { stable_code: "config_newer" }).title).toBe("newer.title");
+it.each<[Partial<RecoveryProtocolResult>, string, string]>([
+  [{ stable_code: "config_newer" }, "newer.title", "quit"],
+  [{ failure: "runtime_missing" }, "missing.title", "quit"],
+  [{ failure: "profile_timed_out" }, "timedOut.title", "resume"],
+])("blames no damage for %j, and offers first what helps", (finding, title, first) => {
+  const { actions, ...shown } = view("profile", null, finding);
+  expect([shown.title, actions[0]]).toEqual([title, first]);
 });
 
 it("speaks English to those whose language it lacks", () => {

@@ -35,26 +35,44 @@ export interface BootView {
   readonly details: string | null;
 }
 
-/** What a failure means to the user: the title and the message. */
-const PROBLEMS: Readonly<Record<StartupFailureCode | "other", readonly [TextKey, TextKey]>> = {
-  keychain_unavailable: ["keychain.title", "keychain.message"],
-  profile_in_use: ["inUse.title", "inUse.message"],
-  gateway_not_ready: ["slow.title", "slow.message"],
-  gateway_port_lost: ["failed.title", "failed.message"],
-  runtime_missing: ["missing.title", "missing.message"],
-  application_moved: ["moved.title", "moved.message"],
-  other: ["failed.title", "failed.message"],
+const action = (name: ActionName): ViewAction => ({ name });
+const RESUME = action("resume");
+const RETRY = action("retry");
+const QUIT = action("quit");
+const LOG = action("showLog");
+
+interface Problem {
+  readonly title: TextKey;
+  readonly message: TextKey;
+  /** The one that the message names comes first. */
+  readonly actions: readonly ViewAction[];
+}
+
+const NEWER: Problem = { title: "newer.title", message: "newer.message", actions: [QUIT, RESUME] };
+const SAVING: Problem = { title: "saving.title", message: "saving.message", actions: [RESUME] };
+const FAILED: Problem = { title: "failed.title", message: "failed.message", actions: [RESUME, RETRY] };
+
+/** What each failure means to the user. */
+const PROBLEMS: Readonly<Record<StartupFailureCode, Problem>> = {
+  keychain_unavailable: {
+    title: "keychain.title",
+    message: "keychain.message",
+    // The system's answer about the keychain holds for the whole run, so a new attempt in this one would change nothing.
+    actions: [action("keychain"), action("restartApp")],
+  },
+  profile_in_use: { title: "inUse.title", message: "inUse.message", actions: [RESUME, RETRY] },
+  gateway_not_ready: { title: "slow.title", message: "slow.message", actions: [RESUME, RETRY] },
+  gateway_port_lost: FAILED,
+  runtime_missing: { title: "missing.title", message: "missing.message", actions: [QUIT, RESUME] },
+  profile_timed_out: { title: "timedOut.title", message: "timedOut.message", actions: [RESUME] },
+  application_moved: { title: "moved.title", message: "moved.message", actions: [QUIT, RESUME] },
 };
 
 /** What the engine found, where it can be said in plain words. */
-const FINDINGS: Readonly<Record<string, readonly [TextKey, TextKey]>> = {
-  config_newer: ["newer.title", "newer.message"],
-  profile_operation_running: ["saving.title", "saving.message"],
+const FINDINGS: Readonly<Record<string, Problem>> = {
+  config_newer: NEWER,
+  profile_operation_running: SAVING,
 };
-
-const action = (name: ActionName): ViewAction => ({ name });
-const QUIT = action("quit");
-const LOG = action("showLog");
 
 export function bootView(
   { status, error, recovery }: DesktopBootState,
@@ -63,66 +81,70 @@ export function bootView(
 ): BootView {
   const { inspection } = recovery;
   if (recovery.blocked && inspection) return recoveryView(inspection, recovery.error);
-  const restart = [action("resume"), action("retry")];
   if (error) {
-    const [title, message] = PROBLEMS[error.code ?? "other"];
-    // The system's answer about the keychain holds for the whole run, so a new attempt in this one would change nothing.
-    const unlocking = [...(isMac ? [action("keychain")] : []), action("restartApp")];
-    return {
-      title,
-      message: [message],
-      phase: null,
-      actions: error.code === "keychain_unavailable" ? unlocking : restart,
-      more: [LOG, QUIT],
-      details: error.message,
-    };
+    const problem = error.code ? PROBLEMS[error.code] : FAILED;
+    const actions = problem.actions.filter(({ name }) => isMac || name !== "keychain");
+    return problemView({ ...problem, actions }, [LOG], error.message);
   }
   const { phaseId } = status;
   if (phaseId === "ready") {
-    return {
-      title: "ready.title",
-      message: ["ready.message"],
-      phase: null,
-      actions: [action("resume")],
-      more: [LOG, QUIT],
-      details: null,
-    };
+    return problemView({ title: "ready.title", message: "ready.message", actions: [RESUME] }, [LOG], null);
   }
   return {
     title: "starting.title",
     message: isSlow ? ["starting.slow"] : [],
     phase: phaseId,
-    actions: isSlow ? restart : [],
+    actions: isSlow ? [RESUME, RETRY] : [],
     more: isSlow ? [LOG, QUIT] : [QUIT],
     details: null,
   };
 }
 
+function problemView(
+  { title, message, actions }: Problem,
+  more: readonly ViewAction[],
+  details: string | null,
+): BootView {
+  const canQuit = actions.includes(QUIT);
+  return {
+    title,
+    message: [message],
+    phase: null,
+    actions,
+    more: canQuit ? more : [...more, QUIT],
+    details,
+  };
+}
+
 /** Offers only what the inspection allows. */
 function recoveryView(inspection: RecoveryProtocolResult, error: string | null): BootView {
+  const details = [inspection.stable_code, inspection.detail, error].filter(Boolean).join("\n");
+  const tools = [action("copyDiagnostics"), action("revealData")];
   const allows = (name: string) => inspection.allowed_actions.includes(name);
-  const actions: ViewAction[] = [];
-  const finding = FINDINGS[inspection.stable_code];
-  const message: TextKey[] = [finding?.[1] ?? "recovery.message"];
+  const repairs: ViewAction[] = [];
+  const message: TextKey[] = ["recovery.message"];
   if (allows("recover-transaction")) {
-    actions.push(action("recoverTransaction"));
+    repairs.push(action("recoverTransaction"));
     message.push("recovery.interrupted");
   }
   if (allows("choose-workspace")) {
-    const known = inspection.candidates.filter(
+    const folders = inspection.candidates.filter(
       ({ kind, exists, valid }) => kind !== "state" && exists && valid,
     );
-    actions.push(...known.map(({ path }): ViewAction => ({ name: "useWorkspace", path })));
-    actions.push(action("chooseWorkspace"));
+    repairs.push(...folders.map(({ path }): ViewAction => ({ name: "useWorkspace", path })));
+    repairs.push(action("chooseWorkspace"));
     message.push("recovery.workspace");
   }
-  if (actions.length === 0 && !finding) message.push("recovery.help");
+  const isHelpless = repairs.length === 0;
+  const known = inspection.failure ? PROBLEMS[inspection.failure] : FINDINGS[inspection.stable_code];
+  if (isHelpless && known) return problemView(known, [...tools, LOG], details);
+  if (isHelpless) message.push("recovery.help");
   return {
-    title: finding?.[0] ?? "recovery.title",
+    title: "recovery.title",
     message,
     phase: null,
-    actions: [...actions, action("resume")],
-    more: [action("copyDiagnostics"), action("revealData"), LOG, QUIT],
-    details: [inspection.stable_code, inspection.detail, error].filter(Boolean).join("\n"),
+    actions: [...(isHelpless ? tools : repairs), RESUME],
+    more: [...(isHelpless ? [] : tools), LOG, QUIT],
+    details,
   };
 }

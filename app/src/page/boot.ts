@@ -15,6 +15,7 @@ const PHASES = [
 ] as const satisfies DesktopBootPhase[];
 /** After this time without progress, the page offers to do something about it. */
 const SLOW_AFTER_MS = 30_000;
+const LAST_ACTION = "last-action";
 
 function element(id: string): HTMLElement {
   const found = document.getElementById(id);
@@ -36,6 +37,8 @@ class BootPage {
   #slowTimer = 0;
   #isBusy = false;
   #shownTitle: TextKey | null = null;
+  /** What came of the last action. */
+  #answer: Awaited<ReturnType<typeof perform>> = null;
 
   constructor(state: DesktopBootState, locale: string) {
     this.#state = state;
@@ -48,6 +51,7 @@ class BootPage {
   change(news: Partial<DesktopBootState>): void {
     this.#state = { ...this.#state, ...news };
     this.#isSlow = false;
+    if (!this.#isBusy) this.#answer = null;
     clearTimeout(this.#slowTimer);
     this.#slowTimer = setTimeout(() => {
       this.#isSlow = true;
@@ -60,7 +64,7 @@ class BootPage {
     const view = bootView(this.#state, this.#isSlow, navigator.userAgent.includes("Mac"));
     const focused = document.activeElement?.textContent;
     const isNews = view.title !== this.#shownTitle;
-    // A screen reader reads the title again whenever it is written.
+    // A screen reader reads title and answer again whenever they are written.
     if (isNews) element("title").textContent = this.#texts[view.title];
     this.#shownTitle = view.title;
     document.title = this.#texts[view.title];
@@ -70,6 +74,8 @@ class BootPage {
     element("more").replaceChildren(...view.more.map((action) => this.#button(action)));
     element("details").hidden = !view.details;
     element("text").textContent = view.details;
+    const answer = this.#answerText(view);
+    if (element("answer").textContent !== answer) element("answer").textContent = answer;
     this.#keepFocus(isNews && view.phase === null, focused);
   }
 
@@ -84,33 +90,53 @@ class BootPage {
     element("steps").replaceChildren(...(current < 0 ? [] : steps));
   }
 
-  /** When something happened, the keyboard is at what to do first; otherwise it stays where it was. */
+  /** Most failures are published too, and then stand in the details already. */
+  #answerText({ details }: BootView): string {
+    const answer = this.#answer;
+    if (typeof answer === "string") return this.#texts[answer];
+    if (!answer) return "";
+    return details?.includes(answer.failure) ? this.#texts["answer.failed"] : answer.failure;
+  }
+
+  /** The keyboard stays where it was. When something happened, it is at what to do first. */
   #keepFocus(hasNews: boolean, focused: string | null | undefined): void {
     const buttons = [...document.querySelectorAll("button")];
-    const target = hasNews ? buttons[0] : buttons.find(({ textContent }) => textContent === focused);
-    target?.focus();
+    // An action that failed often comes back with a page that was loaded anew.
+    const last = sessionStorage.getItem(LAST_ACTION);
+    const same = buttons.find(({ textContent }) =>
+      hasNews ? `${this.#shownTitle} ${textContent}` === last : textContent === focused,
+    );
+    if (same || !hasNews) return same?.focus();
+    const [first] = buttons;
+    // Whoever was typing must not quit by it, and with a large zoom the heading has to be read first.
+    const isQuit = first?.textContent === this.#texts["action.quit"];
+    const isInSight = first && first.getBoundingClientRect().bottom <= innerHeight;
+    (isInSight && !isQuit ? first : element("title")).focus({ preventScroll: true });
   }
 
   #button(action: ViewAction): HTMLButtonElement {
     const button = document.createElement("button");
     button.type = "button";
     button.textContent = this.#texts[`action.${action.name}`].replace("{path}", action.path ?? "");
-    // Leaving, and looking at the log, must always work.
-    button.disabled = this.#isBusy && action.name !== "quit" && action.name !== "showLog";
-    button.addEventListener("click", () => void this.#run(action));
+    // Leaving, and looking at the log, must always work. A button that is really disabled would lose the focus.
+    const mustWait = this.#isBusy && action.name !== "quit" && action.name !== "showLog";
+    button.setAttribute("aria-disabled", String(mustWait));
+    button.addEventListener("click", () => {
+      if (mustWait) return;
+      sessionStorage.setItem(LAST_ACTION, `${this.#shownTitle} ${button.textContent}`);
+      void this.#run(action);
+    });
     return button;
   }
 
   async #run(action: ViewAction): Promise<void> {
-    const answer = element("answer");
     this.#isBusy = true;
-    answer.textContent = "";
+    this.#answer = null;
     this.#draw();
     try {
-      const result = await perform(pellowmarshDesktop, action);
-      answer.textContent = typeof result === "string" ? this.#texts[result] : (result?.failure ?? "");
+      this.#answer = await perform(pellowmarshDesktop, action);
     } catch (error) {
-      answer.textContent = error instanceof Error ? error.message : String(error);
+      this.#answer = { failure: error instanceof Error ? error.message : String(error) };
     }
     this.#isBusy = false;
     this.#draw();
