@@ -23,6 +23,7 @@ const gateway = { platform: "node", target: "node20", format: "cjs", sourcemap: 
 /** For pages. */
 const pages = {
   "chromium/page/bridge.js": { entry: "hosts/chromium/page/bridge.ts", format: "iife" },
+  "chromium/page/small.js": { entry: "hosts/chromium/page/small/window.ts", format: "iife" },
   "control-ui/assets/app.js": { entry: "companions/control-ui/page/app.tsx", format: "esm" },
   "resources/boot.js": { entry: "app/src/page/boot.ts", format: "iife" },
   // An application that runs from its sources shows the page where it stands.
