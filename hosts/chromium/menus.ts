@@ -67,8 +67,10 @@ export class ChromiumMenus implements Menus {
       window.page.tell({ kind: "closePopUp", menu });
     };
     const stops = [
-      this.#deps.desk.ask(describe("Menu", choices), (button) => {
+      this.#deps.desk.ask(describe("Menu", choices), async (button) => {
         remove();
+        // Until it is closed, it would take what a command types.
+        await window.page.runScript("0").catch(() => {});
         choices[button]?.run();
       }),
       window.popUpChosen.listen((choice) => {
