@@ -94,7 +94,7 @@ export class Boxes {
       const listing = await listFolder(field ?? typed, wish);
       return { kind: "listing", listing, typed, field: field ?? (hasSteps ? folder + name : null) };
     } catch {
-      return this.#problem("missing", folder);
+      return { kind: "listing", listing: { folder, entries: [], more: 0 }, typed, field };
     }
   }
 

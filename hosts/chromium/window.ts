@@ -180,12 +180,18 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
   }
 
   close(): void {
-    if (this.mayClose()) this.destroy();
+    if (this.agreesToClose()) this.destroy();
   }
 
-  /** Answers whether the window is now going. */
-  mayClose(): boolean {
+  /** Asks the application. */
+  agreesToClose(): boolean {
     return !this.isDestroyed && !refused(this.closing, {});
+  }
+
+  mayClose(): boolean {
+    if (!this.above) return this.agreesToClose();
+    this.above.focus();
+    return false;
   }
 
   destroy(): void {

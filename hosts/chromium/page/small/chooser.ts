@@ -137,7 +137,7 @@ export function showChooser(line: SmallLine, card: ChooserCard): void {
   });
   list.addEventListener("keydown", (event) => {
     const items = [...list.querySelectorAll("li")];
-    const at = items.findIndex((item) => item === document.activeElement);
+    const at = items.indexOf(document.activeElement as HTMLLIElement);
     const to = { ArrowUp: at - 1, ArrowDown: at + 1, Home: 0, End: items.length - 1 }[event.key];
     if (to !== undefined) {
       (items[Math.min(to, items.length - 1)] ?? path).focus();

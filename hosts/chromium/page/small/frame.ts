@@ -46,7 +46,7 @@ export function buttonRow(
   const row = make("footer", {}, ...buttons);
   row.addEventListener("keydown", ({ key }) => {
     const step = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 }[key];
-    const at = buttons.findIndex((button) => button === document.activeElement);
+    const at = buttons.indexOf(document.activeElement as HTMLButtonElement);
     if (step) buttons[(at + step + buttons.length) % buttons.length]?.focus();
   });
   return row;
