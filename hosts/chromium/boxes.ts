@@ -50,9 +50,14 @@ export class Boxes {
   }
 
   /** For what only has to be read. */
-  tell(over: AppWindow | null, message: string, detail: string): void {
+  async tell(
+    over: AppWindow | null,
+    message: string,
+    detail: string,
+    kind: Question["kind"] = "info",
+  ): Promise<void> {
     const button = { buttons: [this.#deps.words.ok], defaultButton: 0, cancelButton: 0 };
-    void this.ask(over, { kind: "info", title: "Pellowmarsh", message, detail, ...button });
+    await this.ask(over, { kind, title: "Pellowmarsh", message, detail, ...button });
   }
 
   /** Answers no path when the user has thought better of it. */

@@ -11,6 +11,8 @@ export interface DialogsDeps {
   readonly boxes: Boxes;
   readonly words: Words;
   readonly downloadsDir: string;
+  /** Whether a box would be seen. */
+  hasScreen(): boolean;
 }
 
 export class ChromiumDialogs implements Dialogs {
@@ -20,10 +22,12 @@ export class ChromiumDialogs implements Dialogs {
     this.#deps = deps;
   }
 
-  /** The browser may not have started, or have gone: only the terminal is sure to be there. */
+  /** Before there is a browser only the terminal can show it. */
   async showErrorBox(title: string, text: string): Promise<void> {
-    this.#deps.desk.note("errorBox", `${title}\n${text}`);
+    const { boxes, desk, hasScreen } = this.#deps;
+    desk.note("errorBox", `${title}\n${text}`);
     process.stderr.write(`${title}\n${text}\n`);
+    if (hasScreen()) await boxes.tell(null, title, text, "error");
   }
 
   async askUser(window: AppWindow | null, question: Question): Promise<number> {

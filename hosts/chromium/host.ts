@@ -170,7 +170,10 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
       views: new ChromiumViews(services, browsers),
       storages,
       bridge: services.bridge,
-      dialogs: new ChromiumDialogs({ desk, boxes, words, downloadsDir: application.downloadsDir }),
+      dialogs: new ChromiumDialogs({
+        ...{ desk, boxes, words, downloadsDir: application.downloadsDir },
+        hasScreen: () => hasStarted && !headless,
+      }),
       menus: new ChromiumMenus({
         desk,
         words,

@@ -37,7 +37,9 @@ export class OutsideWorld implements Clipboard, FileManager {
     const { boxes, desk, windows, words } = this.#deps;
     desk.note("copyText", text);
     const window = windows.focused ?? windows.allWindows.at(-1) ?? null;
-    copyIn(window, text).then((isCopied) => isCopied || boxes.tell(window, words.cannotCopy, text));
+    void copyIn(window, text).then((isCopied) =>
+      isCopied ? undefined : boxes.tell(window, words.cannotCopy, text),
+    );
   }
 
   async openLink(address: string): Promise<void> {
@@ -71,7 +73,7 @@ export class OutsideWorld implements Clipboard, FileManager {
   async #hand(commands: readonly Command[], what: string): Promise<void> {
     const { boxes, headless, windows, words } = this.#deps;
     if (headless || (await runFirst(commands))) return;
-    boxes.tell(windows.focused ?? windows.allWindows.at(-1) ?? null, words.cannotOpen, what);
+    void boxes.tell(windows.focused ?? windows.allWindows.at(-1) ?? null, words.cannotOpen, what);
   }
 
   /** Such a page, and every page that it opens, is left to itself. */
