@@ -1,8 +1,95 @@
+import type { NavigationRequest } from "../platform/pages.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
+import { externalProtocolUrl, httpUrl } from "./surface-addresses.ts";
+import type { NativeWorkbenchNavigationState } from "./surface-events.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+
+/**
+ * Where a page may go by itself: links, scripts, forms, and the redirects of any server. What the shell loads is judged where
+ * it begins.
+ */
+export function judgeNavigation(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  request: NavigationRequest,
+): void {
+  const { isRedirect, isTopFrame, url } = request;
+  // What frames load is judged with every other request of the partition.
+  if (!isTopFrame && !isRedirect) return;
+  if (record.version === 1) {
+    // An HTML artifact keeps the document that it came with.
+    if (isRedirect || record.initialDocumentCommitted || url !== record.documentUrl) request.refuse();
+    return;
+  }
+  // An advert that is passed on from server to server must not end what the user does in the page.
+  if (isTopFrame) {
+    manager.cancelAnnotationInteraction(record, isRedirect ? "surface-redirect" : "surface-navigation");
+  }
+  if (!manager.v2TopLevelNavigationAllowed(record, url)) {
+    request.refuse();
+    manager.reportPrivilegedGatewayBlock(record, url);
+    if (!isRedirect && manager.hasRecentTrustedGesture(record) && externalProtocolUrl(url)) {
+      manager.confirmExternalProtocol(record, url).catch(() => {});
+    }
+    manager.emit(record, "blocked-action", {
+      action: isRedirect ? "redirect" : "navigation",
+      targetUrl: url,
+      reason: "scheme-or-offline-policy",
+    });
+    return;
+  }
+  if (isTopFrame) endPageQuestions(manager, record);
+}
+
+/** A new page begins without the permissions and logins that the old one was asking for. */
+function endPageQuestions(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): void {
+  manager.rejectPendingPermissions(record);
+  manager.cancelPendingAuthentication(record);
+  record.authenticationAttempts.clear();
+}
 
 /** Tells the Control UI where a surface is; a popup is announced with it, once. */
 export function emitNavigationState(
-  _manager: NativeWorkbenchSurfaceManager,
-  _record: NativeWorkbenchSurfaceRecord,
-): void {}
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): void {
+  const { contents, crashed, disposed, scopeId: sessionKey, targetRef, version } = record;
+  if (version === 1 || disposed || crashed || contents.isDestroyed) return;
+  const { title, url } = contents;
+  if (record.openerTargetRef && !record.popupAnnounced && httpUrl(url)) {
+    record.popupAnnounced = true;
+    manager.emit(record, "browser-opened", { url, title, sessionKey, targetRef });
+  }
+  manager.emit(record, "navigation-state", navigationStateOf(manager, record));
+}
+
+function navigationStateOf(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): NativeWorkbenchNavigationState {
+  const { browserDownloadedDocument: file, browserNavigationError: error, contents } = record;
+  return {
+    targetRef: record.targetRef,
+    sessionKey: record.scopeId,
+    url: error?.url || file?.url || contents.url || record.documentUrl,
+    title: file ? `Download: ${file.name}` : contents.title,
+    loading: !error && !file && contents.isLoading,
+    navigationError: error ?? null,
+    pageState: pageStateOf(manager, record),
+    canGoBack: contents.canGoBack,
+    canGoForward: contents.canGoForward,
+  };
+}
+
+function pageStateOf(
+  { unresponsiveWindows }: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): NativeWorkbenchNavigationState["pageState"] {
+  if (record.browserUnresponsive || unresponsiveWindows.has(record.owner)) return "unresponsive";
+  if (record.browserNavigationError) return "navigation_failed";
+  if (record.browserDocumentReady) return "ready";
+  return record.browserDownloadedDocument ? "download" : "loading";
+}

@@ -1,8 +1,182 @@
+import { installTextContextMenu } from "../core/text-context-menu.ts";
+import type { KeyPress, UnloadQuestion } from "../platform/pages.ts";
+import { isLeavingDocument } from "./browser-document.ts";
+import * as documents from "./document-rules.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
+import { judgeNavigation } from "./navigation-rules.ts";
+import { speaksChinese } from "./question-language.ts";
+import { reloadTab } from "./surface-navigation.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
 /** Binds the rules of this room to the events of a surface's page, once, before its first document. */
 export function configurePageContents(
-  _manager: NativeWorkbenchSurfaceManager,
-  _record: NativeWorkbenchSurfaceRecord,
-): void {}
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): void {
+  const { contents: page } = record;
+  if (record.kind === "url-preview") installTabRules(manager, record);
+  else installTextContextMenu(page, manager.options.platform.menus);
+  page.onWindowRequest((request) => manager.answerWindowRequest(record, request));
+  page.willNavigate.listen((request) => judgeNavigation(manager, record, request));
+
+  page.navigationStarted.listen((event) => documents.navigationStarted(manager, record, event));
+  page.navigationCommitted.listen((event) => documents.navigationCommitted(manager, record, event));
+  page.navigatedInPage.listen((event) => documents.navigatedInPage(manager, record, event));
+  page.loadingChanged.listen(() => documents.loadingChanged(manager, record));
+  page.titleChanged.listen(() => manager.emitNavigationState(record));
+  page.loadFinished.listen(() => documents.publishReady(manager, record));
+  page.loadFailed.listen((event) => documents.loadFailed(manager, record, event));
+
+  page.pressed.listen(() => {
+    record.lastTrustedGestureAt = manager.options.clock.wall();
+    record.revisionInteracted = true;
+  });
+  page.keyPressed.listen((press) => keyPressed(manager, record, press));
+
+  page.rendererGone.listen(({ reason }) => manager.failRecord(record, "crashed", { reason }));
+  page.unresponsive.listen(() => pageHangs(manager, record));
+  page.responsive.listen(() => {
+    record.browserUnresponsive = false;
+    manager.emitNavigationState(record);
+  });
+  page.destroyed.listen(() => {
+    // The page went by itself, or by its own leave.
+    if (!record.disposed && record.kind === "url-preview") {
+      manager.emit(record, "browser-closed", { sessionKey: record.scopeId, targetRef: record.targetRef });
+    }
+    manager.destroyRecord(record);
+  });
+}
+
+function installTabRules(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
+  const { contents: page, owner } = record;
+  page.findResult.listen(({ activeMatch, final, matches, requestId }) => {
+    if (requestId !== record.browserFindRequestId) return;
+    manager.emit(record, "find-state", {
+      findQuery: record.browserFindQuery,
+      findMatches: matches,
+      findActiveMatch: activeMatch,
+      findFinal: final,
+      zoomFactor: page.zoom,
+    });
+  });
+  page.zoomChanged.listen(() => manager.emitBrowserFindState(record));
+  page.fullScreenChanged.listen(({ entered }) => {
+    if (!entered) return manager.leaveBrowserFullscreen(record);
+    if (record.disposed || owner.isDestroyed) return;
+    manager.htmlFullscreen = { record, ownerWasFullscreen: owner.isFullScreen };
+    owner.setFullScreen(true);
+    manager.reapplyActiveBounds(owner);
+  });
+  page.menuRequested.listen((request) => {
+    record.lastTrustedGestureAt = manager.options.clock.wall();
+    manager.showBrowserContextMenu(record, request);
+  });
+  page.onUnloadRequest(() => answerUnload(manager, record));
+}
+
+/** Browser tabs that can say so stay, and say it. */
+function pageHangs(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
+  if (record.kind === "url-preview" && record.version === 4) {
+    record.browserUnresponsive = true;
+    manager.emitNavigationState(record);
+  } else manager.failRecord(record, "unresponsive", { reason: "unresponsive" });
+}
+
+/** The keys that belong to the workbench. All others reach the page. */
+function keyPressed(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  press: KeyPress,
+): void {
+  const command = workbenchCommandForKey(press, record, manager.options.platform.application.platform);
+  if (!command) return;
+  press.refuse();
+  switch (command) {
+    case "find":
+      record.owner.page.focus();
+      return manager.emit(record, "find-requested");
+    case "reload":
+    case "reload-ignoring-cache":
+      return reloadTab(manager, record, command === "reload-ignoring-cache");
+    case "escape":
+      return manager.emit(record, "escape");
+    case "devtools":
+      return manager.emit(record, "blocked-action", {
+        action: "devtools",
+        reason: "privileged-host-capability",
+      });
+  }
+}
+
+export type WorkbenchCommand = "find" | "reload" | "reload-ignoring-cache" | "escape" | "devtools";
+
+/** The first row that fits decides. */
+export function workbenchCommandForKey(
+  { alt, control, key, meta, shift }: Omit<KeyPress, "refuse">,
+  {
+    annotationPickerActive,
+    browserFindQuery,
+    kind,
+    version,
+  }: Pick<NativeWorkbenchSurfaceRecord, "annotationPickerActive" | "browserFindQuery" | "kind" | "version">,
+  platform: NodeJS.Platform,
+): WorkbenchCommand | null {
+  const isTab = kind === "url-preview";
+  const isPrimaryHeld = (platform === "darwin" ? meta : control) && !alt;
+  const letter = key.toLowerCase();
+  if (isTab && isPrimaryHeld && letter === "f") return "find";
+  if (isTab && ((key === "F5" && !alt) || (isPrimaryHeld && letter === "r"))) {
+    return shift || (key === "F5" && control) ? "reload-ignoring-cache" : "reload";
+  }
+  if (key === "Escape" && (!isTab || annotationPickerActive || browserFindQuery)) return "escape";
+  const opensDevTools = key === "F12" || (letter === "i" && shift && (control || meta));
+  return version > 1 && opensDevTools ? "devtools" : null;
+}
+
+/** The page wants to stay while it is being left or closed. */
+function answerUnload(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): "leave" | "stay" | UnloadQuestion {
+  const grant = manager.browserTabsCloseApproved;
+  if (grant?.record === record) {
+    record.pageDriver?.finishNativeBeforeUnload();
+    const isUnchanged =
+      record.annotationDocumentGeneration === grant.generation && record.contents.url === grant.url;
+    if (isUnchanged && !isLeavingDocument(record)) return "leave";
+    // The user decided about another document, and was promised no further question.
+    grant.invalid = true;
+    record.browserCloseCancelled?.();
+    return "stay";
+  }
+  // The time that the user takes is not the page's.
+  record.browserCloseWatchdog?.pause();
+  return {
+    ...unloadTexts(speaksChinese(manager.options.platform.application)),
+    answered(leaves) {
+      record.browserCloseWatchdog?.resume();
+      record.pageDriver?.finishNativeBeforeUnload();
+      if (leaves) return;
+      if (record.browserNavigationOwner && isLeavingDocument(record)) record.browserNavigationOwner.cancel();
+      else manager.restoreBrowserDocumentAfterAbortedNavigation(record);
+      record.browserCloseCancelled?.();
+    },
+  };
+}
+
+function unloadTexts(isChinese: boolean) {
+  return isChinese
+    ? {
+        title: "离开此页面？",
+        message: "此页面上的更改可能尚未保存。",
+        stayButton: "留在页面",
+        leaveButton: "离开页面",
+      }
+    : {
+        title: "Leave this page?",
+        message: "Changes on this page may not be saved.",
+        stayButton: "Stay",
+        leaveButton: "Leave",
+      };
+}

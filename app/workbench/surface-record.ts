@@ -4,7 +4,7 @@ import type { Page } from "../platform/pages.ts";
 import type { Storage } from "../platform/storage.ts";
 import type { View } from "../platform/views.ts";
 import type { AppWindow } from "../platform/windows.ts";
-import type { BrowserNavigationOwner } from "./browser-document.ts";
+import type { BrowserNavigationOwner } from "./browser-load.ts";
 import type { BrowserPageDriver, BrowserPointer } from "./page-driver.ts";
 import type { NativeWorkbenchPendingAuthentication } from "./site-authentication.ts";
 import type { PreviewMode } from "./surface-addresses.ts";
@@ -90,6 +90,8 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   /** In the window; null when nothing of it can be seen there. */
   rect: Bounds | null = null;
   visibleRequested = false;
+  /** Only what is shown may be heard. */
+  isMuted = false;
   removeZoomShortcuts: () => void = () => {};
 
   // Document
@@ -118,6 +120,8 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   /** The file that came in place of the tab's only document. */
   browserDownloadedDocument?: { readonly url: string; readonly name: string };
   browserCapturedPdfNavigation = false;
+  /** The tab has shown a document of its own. What it held before was only there to begin with. */
+  browserHistoryBegun = false;
   browserUnresponsive = false;
   browserFindQuery = "";
   /** Results of other searches are late ones. */
@@ -133,8 +137,6 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   pointer?: BrowserPointer;
   /** Opened by the agent or a page, and not yet placed by the Control UI. */
   browserOpenedHidden = false;
-  /** Ready is told only when it has completed. */
-  browserViewportReady: Promise<void> = Promise.resolve();
   readonly browserBlockerWaiters = new Set<() => void>();
   browserRuntimeException = false;
   browserDownloadAttempt?: string;

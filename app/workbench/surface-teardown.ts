@@ -1,6 +1,11 @@
+import type { Page } from "../platform/pages.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import type { DetailOf, NativeWorkbenchResult } from "./surface-events.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+import type { WorkbenchResourceReservation } from "./workbench-resource-budget.ts";
+
+/** A page that is not asked closes within some milliseconds. */
+const CLOSING_TIME_MS = 2000;
 
 /** Runs the operations of one key one after the other. A failure reaches its caller and holds up nobody else. */
 export function queueSurfaceOperation<T>(
@@ -21,27 +26,145 @@ export function queueSurfaceOperation<T>(
   return outcome;
 }
 
+/**
+ * Closes a surface; a browser tab only if its page agrees, unless it is forced. What is there goes at once: a creation that
+ * waits for a page that never finishes loading would hold it for ever. The queue is for what may still come out of one.
+ */
 export async function destroySurface(
-  _manager: NativeWorkbenchSurfaceManager,
-  _surfaceId: string,
-  _force: boolean,
+  manager: NativeWorkbenchSurfaceManager,
+  surfaceId: string,
+  force: boolean,
 ): Promise<NativeWorkbenchResult> {
-  return { ok: true };
+  const record = manager.surfaces.get(surfaceId);
+  const isCreating = manager.surfaceQueues.has(surfaceId);
+  if (!force && record?.kind === "url-preview" && !(await manager.requestBrowserClose(record))) {
+    return {
+      ok: false,
+      code: "CLOSE_CANCELLED",
+      message: "The page remains open because closing was cancelled.",
+    };
+  }
+  if (record) manager.destroyRecord(record);
+  // A surface that was asked for since then is a new one, which nobody wants closed.
+  if (!isCreating) return { ok: true };
+  return manager.queueSurfaceOperation(surfaceId, () => {
+    const replacement = manager.surfaces.get(surfaceId);
+    if (replacement) manager.destroyRecord(replacement);
+    return { ok: true };
+  });
 }
 
-export async function destroyRecord(
-  _manager: NativeWorkbenchSurfaceManager,
-  _record: NativeWorkbenchSurfaceRecord,
-): Promise<void> {}
+/**
+ * Tears a surface down, once for its life. All that others could notice happens before this returns: they find the surface
+ * gone. The answer completes when its data is cleared too.
+ */
+export function destroyRecord(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): Promise<void> {
+  if (record.cleanupPromise) return record.cleanupPromise;
+  const { contents, owner, resourceReservation, view } = record;
+  const cleanup = whenDestroyed(manager, contents)
+    .then(() => clearPartition(manager, record))
+    .catch(() => {})
+    .then(() => {
+      manager.recordCleanups.delete(cleanup);
+      // Cleared data proves nothing about the renderer: a page whose close failed keeps its slot until it is gone.
+      releaseReservationAfterDestruction(resourceReservation, contents);
+    });
+  record.cleanupPromise = cleanup;
+  manager.recordCleanups.add(cleanup);
 
-export async function destroyAll(_manager: NativeWorkbenchSurfaceManager): Promise<void> {}
+  resourceReservation.setPhase("disposing");
+  if (manager.surfaces.get(record.id) === record) {
+    manager.surfaces.delete(record.id);
+    if (manager.activeSurfaceId === record.id) manager.activeSurfaceId = null;
+  }
+  // Its last event leaves before the record falls silent.
+  manager.cancelAnnotationInteraction(record, "surface-closed");
+  record.disposed = true;
+  record.browserDownloadAttempt = undefined;
+  record.browserDownloadParent = undefined;
+  manager.pdfPolicies.get(record.previewSession)?.forgetPageContents(record.contentsId);
+  manager.leaveBrowserFullscreen(record);
+  for (const [id, download] of manager.userDownloads) {
+    if (download.record === record) manager.userDownloads.delete(id);
+  }
+  record.pointer?.dispose();
+  record.pageDriver?.dispose().catch(() => {});
+  record.pageDriver = undefined;
+  manager.stopWorkingPreview(record);
+  record.visibleRequested = false;
+  manager.rejectPendingPermissions(record);
+  manager.cancelPendingAuthentication(record);
+  record.removeZoomShortcuts();
+  view.isVisible = false;
+  owner.removeView(view);
+  if (contents.devTools.isAttached) {
+    record.debuggerExpectedDetach = true;
+    contents.devTools.detach();
+  }
+  contents.close({ askPage: false });
+  return cleanup;
+}
+
+/** A page that still closes could store something anew. One that cannot close is not waited for. */
+function whenDestroyed({ options: { clock } }: NativeWorkbenchSurfaceManager, page: Page): Promise<void> {
+  return new Promise((resolve) => {
+    if (page.isDestroyed) return resolve();
+    const stopClock = clock.after(CLOSING_TIME_MS, resolve);
+    page.destroyed.listen(() => {
+      stopClock();
+      resolve();
+    });
+  });
+}
+
+/** What pages have stored goes with the last surface of the partition. */
+async function clearPartition(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): Promise<void> {
+  const { kind, previewSession } = record;
+  if (kind === "artifact-html") manager.releaseLegacySession(record);
+  const isShared = [...manager.surfaces.values()].some(
+    (other) => !other.disposed && other.previewSession === previewSession,
+  );
+  if (!isShared) await previewSession.clear();
+}
+
+export function releaseReservationAfterDestruction(
+  reservation: WorkbenchResourceReservation,
+  contents: Page | undefined,
+): void {
+  if (!contents || contents.isDestroyed) reservation.release();
+  else contents.destroyed.listen(() => reservation.release());
+}
+
+/**
+ * Ends every surface, without asking any page, and completes when all is cleared. A replacement on its way stands nowhere but
+ * in the queue of its id; behind it, it is caught.
+ */
+export async function destroyAll(manager: NativeWorkbenchSurfaceManager): Promise<void> {
+  const keys = new Set([...manager.surfaces.keys(), ...manager.surfaceQueues.keys()]);
+  await Promise.all([...keys].map((key) => manager.destroySurface(key, true)));
+  await Promise.all(manager.recordCleanups);
+}
 
 /** Ends a surface that has failed, and only then tells how. Answers whether it was still there to fail. */
 export function failRecord<T extends "error" | "crashed" | "unresponsive">(
-  _manager: NativeWorkbenchSurfaceManager,
-  _record: NativeWorkbenchSurfaceRecord,
-  _type: T,
-  ..._detail: DetailOf<T>
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  type: T,
+  ...detail: DetailOf<T>
 ): boolean {
-  return false;
+  if (record.disposed || record.crashed) return false;
+  record.crashed = true;
+  record.visibleRequested = false;
+  manager.setPhysicalVisibility(record, false);
+  manager.invalidateBrowserAnchors(record);
+  // Whoever hears of it may ask for a new surface at once, and must not find this one.
+  manager.destroyRecord(record);
+  manager.dispatchEvent(record, type, ...detail);
+  return true;
 }

@@ -1,13 +1,12 @@
+import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 
-const pathOf = (name: string) => fileURLToPath(new URL(`page/${name}`, import.meta.url));
-
-/** Bundles the page scripts from their sources into a folder, for tests: the application finds them in its build. */
+/** Bundles the page script from its source into a folder, for tests: the application finds it in its build. */
 export async function bundlePageScripts(folder: string): Promise<void> {
   await build({
-    entryPoints: { bridge: pathOf("bridge.ts"), small: pathOf("small/window.ts") },
-    outdir: folder,
+    entryPoints: [fileURLToPath(new URL("page/bridge.ts", import.meta.url))],
+    outfile: join(folder, "bridge.js"),
     bundle: true,
     platform: "browser",
     target: "chrome120",

@@ -22,7 +22,7 @@ import { type Command, type ParametersOf, SessionClosed } from "./protocol.ts";
 import type { ChromiumStorage } from "./storage.ts";
 import { notSupported } from "./unsupported.ts";
 import { Watchdog } from "./watchdog.ts";
-import type { FromPage, MenuPlace, PageSetup, ToPage } from "./wire.ts";
+import type { FromPage, PageSetup, ToPage } from "./wire.ts";
 
 /** What a page needs of the window or view that it belongs to. */
 export interface PagePlace {
@@ -67,8 +67,6 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   processId = 0;
   /** The address that the page last wanted a new window for. */
   popupUrl = "";
-  /** Where the user last asked for a menu; unknown in a view. */
-  menuPlace: MenuPlace | null = null;
 
   readonly #browser: Browser;
   readonly #watchdog = new Watchdog(this);

@@ -1,0 +1,139 @@
+import { beforeEach, describe, expect, it, test } from "vitest";
+import type { MemoryPage } from "../../hosts/memory/page.ts";
+import { SITE, settle, TestWorkbench } from "./testing.ts";
+
+let bench: TestWorkbench;
+beforeEach(() => {
+  bench = new TestWorkbench();
+});
+
+describe("the slots for browser tabs", () => {
+  /** Its page takes its time to go after it was closed. */
+  function closeSlowly(page: MemoryPage): () => void {
+    page.close = () => {};
+    return () => page.end();
+  }
+
+  it("refuses a ninth tab, and leaves the others alone", async () => {
+    for (let tab = 1; tab <= 8; tab++) await bench.createTab(`tab-${tab}`);
+    expect(await bench.createTab("tab-9")).toEqual({
+      ok: false,
+      code: "RESOURCE_LIMIT",
+      message: "Close an existing browser tab before opening another. Existing pages are preserved.",
+    });
+    expect(await bench.createTab("tab-3", `${SITE}other`)).toMatchObject({ ok: true });
+    expect(bench.manager.surfaces.size).toBe(8);
+  });
+
+  it("keeps a slot until the page has really gone", async () => {
+    for (let tab = 1; tab <= 8; tab++) await bench.createTab(`tab-${tab}`);
+    const end = closeSlowly(bench.page("tab-1"));
+    const closing = bench.manager.destroySurface("tab-1", true);
+    await bench.clock.advance(60_000);
+    expect(await closing).toEqual({ ok: true });
+    expect(await bench.createTab("tab-9")).toMatchObject({ code: "RESOURCE_LIMIT" });
+    end();
+    expect(await bench.createTab("tab-9")).toMatchObject({ ok: true });
+  });
+
+  it("frees the slot of a tab that could not be made", async () => {
+    bench.host.fail("createView", new Error("No view today."));
+    await expect(bench.createTab("tab")).rejects.toThrow("No view today.");
+    expect(bench.manager.resourceBudget.snapshot()).toEqual([]);
+  });
+});
+
+describe("two loads of one tab", () => {
+  it("lets the newer one win, and the older one change nothing more", async () => {
+    await bench.openTab("tab");
+    const held = bench.holdLoads();
+    const first = bench.navigate("tab", "navigate", { url: `${SITE}first` });
+    const second = bench.navigate("tab", "navigate", { url: `${SITE}second` });
+    expect(await first).toEqual({
+      ok: false,
+      message: "Another navigation replaced this request. Inspect the current tab.",
+    });
+    held[0]?.fail("ERR_NAME_NOT_RESOLVED", -105);
+    await settle();
+    expect(bench.record("tab")).toMatchObject({
+      browserNavigationError: undefined,
+      browserPreviousDocument: { url: SITE, ready: true },
+    });
+    held[1]?.finish();
+    expect(await second).toEqual({ ok: true });
+    expect(bench.state("tab")).toMatchObject({ url: `${SITE}second`, pageState: "ready", canGoBack: true });
+  });
+
+  it("tells the page's own way to the same address from the load that asked for it", async () => {
+    await bench.openTab("tab");
+    const held = bench.holdLoads();
+    const asked = bench.navigate("tab", "navigate", { url: `${SITE}here` });
+    await settle();
+    bench.page("tab").navigate(`${SITE}here`);
+    expect(await asked).toMatchObject({ ok: false });
+    held[1]?.finish();
+    await settle();
+    expect(bench.state("tab")).toMatchObject({ url: `${SITE}here`, pageState: "ready" });
+  });
+});
+
+describe("a page that wants to stay", () => {
+  it("interrupts its close with a question, whose time is not counted", async () => {
+    await bench.openTab("tab");
+    const page = bench.page("tab");
+    page.wantsToStay = true;
+    const questions: unknown[] = [];
+    bench.host.answers.leavesPage = (question) => {
+      questions.push(question.title);
+      return false;
+    };
+    expect(await bench.manager.destroySurface("tab")).toEqual({
+      ok: false,
+      code: "CLOSE_CANCELLED",
+      message: "The page remains open because closing was cancelled.",
+    });
+    expect([questions, page.isDestroyed, bench.view("tab").isVisible]).toEqual([
+      ["Leave this page?"],
+      false,
+      true,
+    ]);
+    bench.host.answers.leavesPage = () => true;
+    expect(await bench.manager.destroySurface("tab")).toEqual({ ok: true });
+    expect([page.isDestroyed, bench.told("tab").at(-1)]).toEqual([true, "browser-closed"]);
+  });
+
+  it("keeps its document, and all that was known of it, when a navigation is called off", async () => {
+    await bench.openTab("tab");
+    bench.page("tab").wantsToStay = true;
+    const load = bench.page("tab").load.bind(bench.page("tab"));
+    // The engine asks the page before it begins a load of ours.
+    bench.page("tab").load = async (url) => {
+      if (!bench.page("tab").staysWhenAsked()) return load(url);
+      throw Object.assign(new Error("ERR_ABORTED"), { code: "ERR_ABORTED", number: -3, url });
+    };
+    expect(await bench.navigate("tab", "navigate", { url: `${SITE}away` })).toEqual({
+      ok: false,
+      code: "NAVIGATION_CANCELLED",
+      message: "The page remains open because leaving was cancelled.",
+    });
+    expect(bench.state("tab")).toMatchObject({ url: SITE, pageState: "ready", navigationError: null });
+  });
+});
+
+test("a page that neither closes nor answers keeps its tab after 10 s, unless the user gave up all pages", async () => {
+  await bench.openTab("tab");
+  const page = bench.page("tab");
+  const end = page.close.bind(page);
+  page.close = (options) => {
+    if (!options.askPage) end(options);
+  };
+  const closing = bench.manager.destroySurface("tab");
+  await bench.clock.advance(9_999);
+  expect(bench.record("tab").browserClosePromise).toBeDefined();
+  await bench.clock.advance(1);
+  expect(await closing).toMatchObject({ code: "CLOSE_CANCELLED" });
+
+  const all = bench.manager.closeBrowserTabs({ confirm: async () => true });
+  await bench.clock.advance(10_000);
+  expect([await all, page.isDestroyed]).toEqual([true, true]);
+});

@@ -1,0 +1,195 @@
+/** Follows the documents of a surface from their start until they are ready, and tells the Control UI. */
+import type { Page } from "../platform/pages.ts";
+import { retainDocument } from "./browser-document.ts";
+import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
+import { browserDocumentUrl } from "./surface-addresses.ts";
+import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+
+type EventOf<Name extends keyof Page> = Page[Name] extends {
+  listen(listener: (event: infer E) => void): unknown;
+}
+  ? E
+  : never;
+
+export function navigationStarted(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  { isTopFrame, sameDocument, url }: EventOf<"navigationStarted">,
+): void {
+  if (!isTopFrame || record.version === 1) return;
+  if (!sameDocument) leaveDocument(record, url);
+  record.browserNavigationStopped = false;
+  const address = record.kind === "url-preview" ? browserDocumentUrl(url) : null;
+  if (address !== null) {
+    record.browserNavigationError = undefined;
+    record.documentUrl = address;
+  }
+  if (!sameDocument) {
+    record.pointer?.navigationStarted();
+    record.browserDocumentReady = false;
+    record.browserRuntimeException = false;
+    record.missingResourceReported = false;
+    record.blockedNetworkReported = false;
+    record.privilegedOriginReported = false;
+  }
+  documentChanged(manager, record);
+}
+
+function leaveDocument(record: NativeWorkbenchSurfaceRecord, url: string): void {
+  const { browserNavigationOwner: owner } = record;
+  record.browserDownloadNavigation = undefined;
+  record.browserDownloadedDocument = undefined;
+  record.revisionInteracted = false;
+  // The start of our own load, once. A page may go to the very same address by itself afterwards.
+  if (owner && !owner.started && owner.url === (browserDocumentUrl(url) ?? url)) {
+    owner.started = true;
+    return;
+  }
+  retainDocument(record);
+  record.browserNavigationGeneration += 1;
+  record.browserNavigationOwner = undefined;
+  owner?.supersede();
+}
+
+/** Whatever was known of the document's elements is no longer good. */
+function documentChanged(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
+  record.annotationDocumentGeneration += 1;
+  manager.invalidateBrowserAnchors(record);
+  manager.cancelAnnotationInteraction(record, "surface-navigation");
+}
+
+export function navigationCommitted(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  { isTopFrame, status, url }: EventOf<"navigationCommitted">,
+): void {
+  if (!isTopFrame) return;
+  if (url === record.documentUrl) record.initialDocumentCommitted = true;
+  if (record.version === 1) return;
+  if (record.kind === "url-preview") tabCommitted(manager, record, url);
+  record.browserPreviousDocument = undefined;
+  record.browserDownloadNavigation = undefined;
+  manager.rejectPendingPermissions(record);
+  // A preview may follow links to other sites. What those answer says nothing about the preview.
+  const isOwn = record.kind === "url-preview" || isPreviewOwn(record, url);
+  if (status === 410 && isOwn) manager.emit(record, "capability-expired");
+  else if (status >= 400 && record.kind === "artifact-preview" && isOwn) {
+    const message = artifactFailure(status);
+    manager.failRecord(record, "error", { message, reason: "artifact-http-error" });
+    return;
+  }
+  manager.emitNavigationState(record);
+  // A tab whose last load failed was hidden.
+  manager.reapplyActiveBounds(record.owner);
+}
+
+/** After redirects a tab remembers the address that it really shows. */
+function tabCommitted(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  url: string,
+): void {
+  const address = browserDocumentUrl(url);
+  if (address === null || !manager.v2TopLevelNavigationAllowed(record, address)) return;
+  record.documentUrl = address;
+  record.initialDocumentCommitted = true;
+  if (record.browserHistoryBegun || address === "about:blank") return;
+  record.browserHistoryBegun = true;
+  // The empty page that the tab began with is ours, and nobody wants to go back there.
+  if (record.openerTargetRef === undefined) record.contents.clearHistory();
+}
+
+function isPreviewOwn({ expectedOrigin }: NativeWorkbenchSurfaceRecord, url: string): boolean {
+  return URL.canParse(url) && new URL(url).origin === expectedOrigin;
+}
+
+function artifactFailure(status: number): string {
+  if (status === 409) return "Artifact preview integrity check failed or its bundle version is unsupported.";
+  if (status === 404) return "Artifact preview resource was not found.";
+  return `Artifact preview request failed (HTTP ${status}).`;
+}
+
+export function navigatedInPage(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  { isTopFrame, url }: EventOf<"navigatedInPage">,
+): void {
+  if (!isTopFrame) return;
+  if (record.version > 1) {
+    const address = record.kind === "url-preview" ? browserDocumentUrl(url) : null;
+    if (address !== null) record.documentUrl = address;
+    documentChanged(manager, record);
+  }
+  manager.emitNavigationState(record);
+}
+
+export function loadingChanged(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): void {
+  const { contents } = record;
+  if (contents.isLoading) {
+    // A frame, or a step within the document, leaves the document in place.
+    if (!contents.isTopFrameLoading) return;
+    manager.emit(record, "loading");
+  } else {
+    manager.restoreBrowserDocumentAfterDownload(record);
+    // A failure of the load is told in the same turn, before or after this.
+    queueMicrotask(() => settleAbandonedNavigation(manager, record));
+  }
+  manager.emitNavigationState(record);
+}
+
+/**
+ * A navigation of the page itself that was refused, stopped or answered with nothing ends without a word, and its document
+ * stays. The tab is then what it was before.
+ */
+function settleAbandonedNavigation(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): void {
+  const { browserNavigationError, browserNavigationOwner, browserPreviousDocument, contents } = record;
+  const isAbandoned = browserPreviousDocument && !browserNavigationOwner && !browserNavigationError;
+  if (!isAbandoned || !manager.isCurrent(record) || contents.isTopFrameLoading) return;
+  manager.restoreBrowserDocumentAfterAbortedNavigation(record);
+}
+
+/** The document is there, and the user and the agent may work in it. */
+export function publishReady(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): void {
+  if (!manager.isCurrent(record) || record.contents.isDestroyed) return;
+  if (record.browserNavigationStopped || record.browserNavigationError) return;
+  if (record.version > 1) record.browserDocumentReady = true;
+  record.initialDocumentCommitted = true;
+  record.pointer?.documentReady();
+  record.authenticationAttempts.clear();
+  manager.emit(record, "ready");
+  manager.emitNavigationState(record);
+  manager.emitBrowserFindState(record);
+}
+
+export function loadFailed(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  { code, isTopFrame, number, url }: EventOf<"loadFailed">,
+): void {
+  if (record.disposed || !isTopFrame) return;
+  if (code === "ERR_ABORTED") return manager.restoreBrowserDocumentAfterDownload(record);
+  if (record.kind === "url-preview") {
+    // A load of ours reports its failure itself.
+    const isPageOwn = !record.browserNavigationPromise && !record.browserDocumentReady;
+    if (isPageOwn && (!url || browserDocumentUrl(url) === record.documentUrl)) {
+      manager.noteBrowserNavigationFailure(record, url || record.documentUrl, code || "ERR_FAILED", number);
+    }
+    return;
+  }
+  if (record.kind === "artifact-preview") {
+    record.browserDocumentReady = false;
+    record.browserRuntimeException = true;
+    manager.invalidateBrowserAnchors(record);
+    if (!isPreviewOwn(record, url)) return manager.emitNavigationState(record);
+  }
+  manager.failRecord(record, "error", { message: code || `Load failed (${number})` });
+}
