@@ -97,6 +97,7 @@ export interface ConsoleMessage {
 /** What a page asked for when it wanted a new window. */
 export interface WindowRequest {
   readonly url: string;
+  /** What the page sends along. Where the engine loads the address itself, of a form perhaps only its type. */
   readonly request: PopupRequest | null;
   /** Handed to `createView` by the function that answers. */
   readonly offer: PageOffer;
@@ -111,13 +112,13 @@ export interface PageOffer {
 /** Refuse, or a function that returns `createView({ offer, … })` without waiting. */
 export type WindowAnswer = "refuse" | ((offer: PageOffer) => View);
 
-/** A question as for `askUser`; `answered` runs before the page goes on. */
+/** A question as for `askUser`. Who closes it stays. `answered` runs before the page goes on. */
 export interface UnloadQuestion {
   readonly title: string;
   readonly message: string;
   readonly detail?: string;
-  readonly leaveButton: string;
   readonly stayButton: string;
+  readonly leaveButton: string;
   answered?(leaves: boolean): void;
 }
 

@@ -10,9 +10,19 @@ describeHost("chromium", async () => {
   const pageScriptsDir = await mkdtemp(join(tmpdir(), "pellowmarsh-page-"));
   await bundlePageScripts(pageScriptsDir);
   const host = createChromiumPlatform({ headless: true, pageScriptsDir, exit: () => {}, log: console.error });
+  let decision = "Stay";
+  host.desk.changed.listen(() => {
+    const asked = host.desk.waiting.find(({ buttons }) => buttons.some(({ label }) => label === decision));
+    asked?.press(decision);
+  });
   return {
     platform: host.platform,
-    deeds: scriptDeeds,
+    deeds: {
+      ...scriptDeeds,
+      decide(answer) {
+        decision = answer === "leave" ? "Leave" : "Stay";
+      },
+    },
     async end() {
       await host.close();
       await rm(pageScriptsDir, { recursive: true });

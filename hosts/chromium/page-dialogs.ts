@@ -66,10 +66,10 @@ export class PageDialogs {
     const answer = unloadRule.answer?.() ?? "stay";
     if (typeof answer === "string") return reply(answer === "leave");
     const { title, message, detail = "", leaveButton, stayButton } = answer;
-    const buttons = [{ label: leaveButton }, { label: stayButton }];
+    const buttons = [{ label: stayButton }, { label: leaveButton }];
     services.desk.ask({ title, text: `${message}\n\n${detail}`.trim(), buttons }, (button) => {
-      answer.answered?.(button === 0);
-      reply(button === 0);
+      answer.answered?.(button === 1);
+      reply(button === 1);
     });
   }
 }

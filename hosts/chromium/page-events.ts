@@ -93,7 +93,11 @@ export function watchSession(page: ChromiumPage, session: Session): void {
   session.on("Page.javascriptDialogOpening", (dialog) => page.dialogs.opened(session, dialog));
   session.on("Page.javascriptDialogClosed", () => page.dialogs.closed());
   session.on("Page.windowOpen", ({ url }) => {
-    page.popupUrl = addressToShell(url);
+    const form = page.sentForm?.url === url ? page.sentForm : null;
+    // The browser sends what is in it by itself.
+    const request = form && { form: { contentType: form.contentType, body: new Uint8Array() } };
+    page.popup = { url: addressToShell(url), request };
+    page.sentForm = null;
   });
   watchConsole(page, session);
 }
@@ -166,6 +170,8 @@ export function receiveFromPage(page: ChromiumPage, message: FromPage, context: 
     page.mousePressed.raise();
   } else if (message.kind === "press") {
     page.pressed.raise();
+  } else if (message.kind === "form") {
+    page.sentForm = message.form;
   } else if (message.kind === "menu") {
     page.menuRequested.raise({ ...message.menu, link: addressToShell(message.menu.link), frame });
   } else {

@@ -1,6 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import type { Plain } from "../../app/platform/events.ts";
-import type { Page, PageOptions, Picture, PopupRequest } from "../../app/platform/pages.ts";
+import type { Page, PageOptions, Picture, PopupRequest, WindowRequest } from "../../app/platform/pages.ts";
 import type { AppWindow } from "../../app/platform/windows.ts";
 import { goneError } from "../common/gone.ts";
 import { PageSignals } from "../common/page-signals.ts";
@@ -22,7 +22,7 @@ import { type Command, type ParametersOf, SessionClosed } from "./protocol.ts";
 import type { ChromiumStorage } from "./storage.ts";
 import { notSupported } from "./unsupported.ts";
 import { Watchdog } from "./watchdog.ts";
-import type { FromPage, PageSetup, ToPage } from "./wire.ts";
+import type { FromPage, PageSetup, SentForm, ToPage } from "./wire.ts";
 
 /** What a page needs of the window or view that it belongs to. */
 export interface PagePlace {
@@ -65,8 +65,10 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   readonly history: PageHistory;
   throttlesInBackground = true;
   processId = 0;
-  /** The address that the page last wanted a new window for. */
-  popupUrl = "";
+  /** What the page last wanted a new window for. */
+  popup: Omit<WindowRequest, "offer"> = { url: "", request: null };
+  /** The form that it last sent anywhere. */
+  sentForm: SentForm | null = null;
 
   readonly #browser: Browser;
   readonly #watchdog = new Watchdog(this);
@@ -321,7 +323,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   opened(popup: Target): void {
     const offer = new ChromiumOffer(popup);
     try {
-      const answer = this.windowRule.answer?.({ url: this.popupUrl, request: null, offer }) ?? "refuse";
+      const answer = this.windowRule.answer?.({ ...this.popup, offer }) ?? "refuse";
       if (answer !== "refuse") return void answer(offer);
     } catch (error) {
       this.services.log(`A popup was not taken over: ${error}`);

@@ -45,6 +45,12 @@ export interface WirePlace {
   readonly radius: number;
 }
 
+/** A form that a page is about to post. */
+export interface SentForm {
+  readonly url: string;
+  readonly contentType: string;
+}
+
 /** From a page to the main process. */
 export type FromPage =
   | { readonly kind: "started" }
@@ -70,6 +76,7 @@ export type FromPage =
   | { readonly kind: "mouse" }
   | { readonly kind: "press" }
   | { readonly kind: "menu"; readonly menu: WireMenu }
+  | { readonly kind: "form"; readonly form: SentForm }
   | { readonly kind: "cursor"; readonly cursor: string }
   | { readonly kind: "viewPointer"; readonly view: number; readonly pointer: WirePointer }
   | { readonly kind: "viewKey"; readonly view: number; readonly type: "down" | "up"; readonly press: WireKey }

@@ -21,8 +21,14 @@ export interface Deeds {
   askAsStranger(page: Page, path: string): Promise<void>;
   /** The page asks for a new window. */
   openWindow(page: Page, url: string): Promise<void>;
+  /** The page sends a form with this one field to its own origin, for a new window. */
+  sendForm(page: Page, path: string, field: string): Promise<void>;
+  /** What the page's document says. */
+  read(page: Page): Promise<string>;
   /** The page asks the user before it is left. */
   wantToStay(page: Page): Promise<void>;
+  /** What the user answers from now on when such a page is to be left. */
+  decide(answer: "leave" | "stay"): void;
   /** The user presses a key together with Control; answers whether the page saw it. */
   press(page: Page, key: string): Promise<boolean>;
   /** The page asks its own origin. */

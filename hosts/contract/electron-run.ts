@@ -1,5 +1,5 @@
 import { fileURLToPath } from "node:url";
-import { app } from "electron";
+import { app, dialog } from "electron";
 import { createElectronPlatform } from "../electron/host.ts";
 import type { HostUnderTest } from "./deeds.ts";
 import { prepare } from "./kit.ts";
@@ -11,7 +11,16 @@ async function play(): Promise<void> {
   const platform = createElectronPlatform({
     pageScriptsDir: fileURLToPath(new URL(".", import.meta.url)),
   });
-  const host: HostUnderTest = { platform, deeds: scriptDeeds, end: async () => {} };
+  let decision = "stay";
+  // Nobody is there to press its buttons.
+  dialog.showMessageBoxSync = (...asked: unknown[]) => {
+    const [{ buttons = [] }] = asked.slice(-1) as [Electron.MessageBoxSyncOptions];
+    return buttons.findIndex((button) => button.toLowerCase() === decision);
+  };
+  const decide = (answer: string) => {
+    decision = answer;
+  };
+  const host: HostUnderTest = { platform, deeds: { ...scriptDeeds, decide }, end: async () => {} };
   await prepare(host, process.env.CONTRACT_USER_DATA ?? "");
   for (const { name, run } of scenarios) {
     const failure = await run(host).then(

@@ -60,6 +60,15 @@ describeHost("memory", async (): Promise<HostUnderTest> => {
         await memory(page).storage.answer(request);
       },
       openWindow: async (page, url) => void memory(page).openWindow(url),
+      sendForm: async (page, path, field) => {
+        const body = new TextEncoder().encode(`field=${field}`);
+        const url = new URL(path, page.url).href;
+        memory(page).openWindow(url, { form: { contentType: "application/x-www-form-urlencoded", body } });
+      },
+      read: async (page) => memory(page).document,
+      decide: (answer) => {
+        host.answers.leavesPage = () => answer === "leave";
+      },
       wantToStay: async (page) => {
         memory(page).wantsToStay = true;
       },

@@ -2,7 +2,7 @@ import type { Page } from "../../app/platform/pages.ts";
 import type { Deeds } from "./deeds.ts";
 
 /** For hosts with real pages: everything is done by script, and keys by the DevTools channel. */
-export const scriptDeeds: Deeds = {
+export const scriptDeeds: Omit<Deeds, "decide"> = {
   async call(page, operation, ...arguments_) {
     const answer = await run(
       page,
@@ -58,6 +58,23 @@ export const scriptDeeds: Deeds = {
 
   async openWindow(page, url) {
     await run(page, `window.open(${json(url)}, "_blank"); 0`);
+  },
+
+  async sendForm(page, path, field) {
+    await run(
+      page,
+      `{
+        const form = Object.assign(document.createElement("form"), { method: "post", target: "_blank" });
+        form.action = ${json(path)};
+        form.append(Object.assign(document.createElement("input"), { name: "field", value: ${json(field)} }));
+        document.body.append(form);
+        form.submit();
+      } 0`,
+    );
+  },
+
+  async read(page) {
+    return String(await run(page, "document.body.innerText"));
   },
 
   async wantToStay(page) {

@@ -48,6 +48,31 @@ export const viewScenarios: readonly Scenario[] = [
     },
   },
   {
+    name: "a form for a new window arrives there, whoever loads the address",
+    async run(host) {
+      const { view: opener, storage } = await openView(host, "forms");
+      const url = `${HOME}echo`;
+      let popup: View | null = null;
+      const asked: unknown[] = [];
+      opener.page.onWindowRequest(({ request, ...about }) => {
+        asked.push([about.url, request?.form?.contentType]);
+        return (offer) => {
+          const view = host.platform.views.createView({ ...PAGE, storage, offer });
+          // A popup whose page the engine has not made is loaded by the application.
+          if (!offer.loads) setImmediate(() => view.page.load(url, request ?? undefined));
+          popup = view;
+          return view;
+        };
+      });
+      await host.deeds.sendForm(opener.page, "/echo", "words");
+      await until(() => popup?.page.url === url, "the popup's page");
+      assert.deepEqual(asked, [[url, "application/x-www-form-urlencoded"]]);
+      const { page } = popup ?? opener;
+      await until(async () => /^POST .*field=words$/.test(await host.deeds.read(page)), "the form's answer");
+      for (const closing of [opener.page, page]) closing.close({ askPage: false });
+    },
+  },
+  {
     name: "a page that wants to stay leaves only when its rule says so",
     async run(host) {
       const { view } = await openView(host, "staying");
@@ -66,6 +91,36 @@ export const viewScenarios: readonly Scenario[] = [
       view.page.close({ askPage: true });
       await until(() => view.isDestroyed, "the view's end");
       assert.equal(asked, 2);
+    },
+  },
+  {
+    name: "the user decides whether to leave a page, and the application hears it before the page goes on",
+    async run(host) {
+      const { view } = await openView(host, "deciding");
+      const { page } = view;
+      const events: string[] = [];
+      page.onUnloadRequest(() => ({
+        title: "Leave this page?",
+        message: "Changes may be lost.",
+        stayButton: "Stay",
+        leaveButton: "Leave",
+        answered: (leaves) => events.push(leaves ? "leaves" : "stays"),
+      }));
+      page.navigationCommitted.listen(({ url }) => events.push(url));
+      page.destroyed.listen(() => events.push("destroyed"));
+
+      host.deeds.decide("stay");
+      await host.deeds.wantToStay(page);
+      assert.match(String((await failureOf(page.load(`${HOME}on`))).code), /^ERR_(ABORTED|FAILED)$/);
+      // The engine has settled it when the page runs a script again.
+      await host.deeds.recall(page);
+      assert.equal(page.url, HOME);
+      host.deeds.decide("leave");
+      await page.load(`${HOME}on`);
+      await host.deeds.wantToStay(page);
+      page.close({ askPage: true });
+      await until(() => view.isDestroyed, "the view's end");
+      assert.deepEqual(events, ["stays", "leaves", `${HOME}on`, "leaves", "destroyed"]);
     },
   },
   {

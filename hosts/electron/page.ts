@@ -260,14 +260,14 @@ export class ElectronPage extends PageSignals implements Page {
       title,
       message,
       detail,
-      buttons: [leaveButton, stayButton],
+      buttons: [stayButton, leaveButton],
       defaultId: 0,
-      cancelId: 1,
+      cancelId: 0,
       noLink: true,
     };
     const window = this.window?.native;
     const chosen = window ? dialog.showMessageBoxSync(window, options) : dialog.showMessageBoxSync(options);
-    answer.answered?.(chosen === 0);
-    return chosen === 0;
+    answer.answered?.(chosen === 1);
+    return chosen === 1;
   }
 }

@@ -1,10 +1,10 @@
-import type { LoadError } from "../../app/platform/pages.ts";
+import type { LoadError, PopupRequest } from "../../app/platform/pages.ts";
 import { refused } from "../common/asking.ts";
 import { goneError } from "../common/gone.ts";
 import type { MemoryPage } from "./page.ts";
 import type { World } from "./world.ts";
 
-function loadError(code: string, number: number, url: string): LoadError {
+export function loadError(code: string, number: number, url: string): LoadError {
   return Object.assign(new Error(`${code} (${number}) loading '${url}'`), { code, number, url });
 }
 
@@ -63,7 +63,11 @@ export class PageLoads {
     this.#current?.fail(goneError("page"));
   }
 
-  async go(url: string, entry: number | "new" | "reload" = "new"): Promise<void> {
+  async go(
+    url: string,
+    entry: number | "new" | "reload" = "new",
+    { form }: PopupRequest = {},
+  ): Promise<void> {
     this.stop();
     const page = this.#page;
     let fail = (_error: Error) => {};
@@ -76,7 +80,7 @@ export class PageLoads {
     page.navigationStarted.raise({ url, isTopFrame: true, sameDocument: false });
     let reached = url;
     try {
-      const outcome = await Promise.race([this.#document(url), failed]);
+      const outcome = await Promise.race([this.#document(url, form), failed]);
       if ("code" in outcome) throw loadError(outcome.code, outcome.number, reached);
       for (const next of outcome.redirects ?? []) {
         const top = page.topFrame;
@@ -100,12 +104,13 @@ export class PageLoads {
   }
 
   /** The document as the storage's rules and private schemes give it, else as the test's script does. */
-  async #document(url: string) {
+  async #document(url: string, form: PopupRequest["form"]) {
     const page = this.#page;
+    const method = form ? "POST" : "GET";
     const verdict = await page.storage.judge({
       id: this.#world.nextId(),
       url,
-      method: "GET",
+      method,
       kind: "mainFrame",
       page,
       frame: page.topFrame,
@@ -115,7 +120,8 @@ export class PageLoads {
     if (scheme === "about") return { status: -1 };
     if (!scheme.startsWith("pellowmarsh-")) return this.#world.answers.load(url, page);
     if (!page.storage.serves(scheme)) return { code: "ERR_UNKNOWN_URL_SCHEME", number: -302 };
-    const response = await page.storage.answer(new Request(url));
+    const sent = form && { method, body: form.body.slice(), headers: { "content-type": form.contentType } };
+    const response = await page.storage.answer(new Request(url, sent));
     return { status: response.status, text: await response.text() };
   }
 

@@ -6,7 +6,7 @@ import { goneError } from "../common/gone.ts";
 import { PageSignals } from "../common/page-signals.ts";
 import { MemoryDevTools } from "./devtools.ts";
 import { MemoryFrame } from "./frames.ts";
-import { PageLoads } from "./loads.ts";
+import { loadError, PageLoads } from "./loads.ts";
 import type { MemoryPort } from "./ports.ts";
 import type { MemoryStorage } from "./storage.ts";
 import { MemoryOffer, type MemoryView } from "./views.ts";
@@ -126,12 +126,14 @@ export class MemoryPage extends PageSignals implements Page {
   async load(url: string, request?: PopupRequest): Promise<void> {
     this.requireLife();
     this.#note("page.load", { url, ...(request && { request }) });
-    await this.#loads.go(url);
+    if (this.staysWhenAsked()) throw loadError("ERR_ABORTED", -3, url);
+    await this.#loads.go(url, "new", request);
   }
 
   async reload(options?: { readonly bypassCache?: boolean }): Promise<void> {
     this.requireLife();
     this.#note("page.reload", { ...options });
+    if (this.staysWhenAsked()) throw loadError("ERR_ABORTED", -3, this.url);
     await this.#loads.go(this.url, "reload");
   }
 
@@ -281,7 +283,7 @@ export class MemoryPage extends PageSignals implements Page {
     }
     const view = offer.taken;
     if (!view) throw new Error("The offered page was not taken.");
-    if (loads) queueMicrotask(() => view.page.#loads.go(url).catch(() => {}));
+    if (loads) queueMicrotask(() => view.page.#loads.go(url, "new", request ?? undefined).catch(() => {}));
     return view;
   }
 

@@ -1,6 +1,7 @@
 import type { WireMenu } from "../wire.ts";
 import { isEditable } from "./editable.ts";
 import type { HostLine } from "./host-line.ts";
+import { watchForms } from "./watch-forms.ts";
 
 /** Tells the main process what the user does to a page and its window, as far as the browser's protocol does not. */
 export function watchPage(line: HostLine, place: "window" | "view"): void {
@@ -10,6 +11,7 @@ export function watchPage(line: HostLine, place: "window" | "view"): void {
   for (const name of ["keydown", "mousedown", "click"] as const) {
     addEventListener(name, (event) => event.isTrusted && line.tell({ kind: "press" }), { capture: true });
   }
+  watchForms(line);
   addEventListener("contextmenu", (event) => {
     // A page that has its own menu prevents the event.
     if (!event.isTrusted || event.defaultPrevented) return;
