@@ -147,7 +147,7 @@ export interface Page {
   readonly window: AppWindow | null;
   readonly isFocused: boolean;
   readonly processId: number;
-  /** From 0.5 to 3. Pages of one site may share it, when they share a storage. */
+  /** From 0.5 to 3. An embedded page keeps its own wherever it goes; windows may share that of a site. */
   zoom: number;
 
   /** Settles when the load has finished or failed, after the listeners have run; fails with a `LoadError`. */
@@ -226,7 +226,7 @@ export interface Page {
   readonly pressed: Happening<void>;
   readonly menuRequested: Happening<MenuRequest>;
   readonly consoleMessage: Happening<ConsoleMessage>;
-  /** May repeat, and may come while a script waits for the answer of `onQuestion`. */
+  /** May repeat. Not while a script waits for the answer of `onQuestion`. */
   readonly unresponsive: Happening<void>;
   readonly responsive: Happening<void>;
   /** "clean-exit" too. The page lives on and can be reloaded. */

@@ -1,5 +1,6 @@
 import { type WebContents, type WebContentsWillFrameNavigateEventParams, webFrameMain } from "electron";
 import { refused } from "../common/asking.ts";
+import { zoomStep } from "../common/zoom.ts";
 import { frameOf, topFrameOf } from "./frames.ts";
 import type { ElectronPage } from "./page.ts";
 
@@ -49,7 +50,10 @@ export function raisePageEvents(page: ElectronPage, contents: WebContents): void
     page.navigationStarted.raise({ url, isTopFrame: isMainFrame, sameDocument: isSameDocument }),
   );
   contents.on("did-frame-navigate", (_event, url, status, _text, isTopFrame) => {
-    if (isTopFrame) showsError = false;
+    if (isTopFrame) {
+      showsError = false;
+      page.arrived();
+    }
     page.navigationCommitted.raise({ url, status, isTopFrame });
   });
   contents.on("did-navigate-in-page", (_event, url, isTopFrame) =>
@@ -83,7 +87,15 @@ export function raisePageEvents(page: ElectronPage, contents: WebContents): void
     page.mousePressed.raise();
     page.pressed.raise();
   });
-  contents.on("zoom-changed", () => page.zoomChanged.raise());
+  // A finger comes without mouse and keys.
+  contents.on("input-event", (_event, { type }) => {
+    if (type === "gestureTap") page.pressed.raise();
+  });
+  contents.on("focus", () => page.owner?.tookKeyboard(page));
+  contents.on("zoom-changed", (_event, direction) => {
+    page.zoom = zoomStep(page.zoom, direction);
+    page.zoomChanged.raise();
+  });
   contents.on("context-menu", (_event, menu) =>
     page.menuRequested.raise({
       x: menu.x,
@@ -118,7 +130,9 @@ export function raisePageEvents(page: ElectronPage, contents: WebContents): void
     page.findResult.raise({ requestId, matches, activeMatch: activeMatchOrdinal, final: finalUpdate }),
   );
 
-  contents.on("unresponsive", () => page.unresponsive.raise());
+  contents.on("unresponsive", () => {
+    if (!page.isWaiting) page.unresponsive.raise();
+  });
   contents.on("responsive", () => page.responsive.raise());
   contents.on("render-process-gone", (_event, { reason, exitCode }) =>
     page.rendererGone.raise({ reason, exitCode }),

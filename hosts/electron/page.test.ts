@@ -16,10 +16,15 @@ vi.mock("electron", () => ({
 
 class Contents extends EventEmitter {
   readonly id = 1;
-  readonly debugger = new EventEmitter();
+  readonly debugger = Object.assign(new EventEmitter(), { isAttached: () => false });
   readonly mainFrame = { frameTreeNodeId: 7 };
   readonly reload = vi.fn();
   isBusy = false;
+  zoom = 1;
+  getZoomFactor = () => this.zoom;
+  setZoomFactor(zoom: number) {
+    this.zoom = zoom;
+  }
   isDestroyed = () => false;
   isLoading = () => this.isBusy;
   getURL = () => "pellowmarsh-app://desktop/";
@@ -108,4 +113,19 @@ test("a reload that ends without a word fails; one that is declined or replaced 
   contents.start("http://a/");
   contents.start("http://b/");
   await expect(replaced).rejects.toMatchObject({ code: "ERR_ABORTED", url: "http://b/" });
+});
+
+test("an embedded page keeps its zoom on another site, and Control with the wheel changes it", () => {
+  contents = new Contents();
+  page = new ElectronPage(contents as unknown as WebContents, storage, { zoomMode: "isolated" });
+  const told: number[] = [];
+  page.zoomChanged.listen(() => told.push(page.zoom));
+  page.zoom = 2;
+  contents.zoom = 1;
+  contents.emit("did-frame-navigate", {}, "http://a/", 200, "", true, 1, 1);
+  expect(page.zoom).toBe(2);
+  contents.emit("zoom-changed", {}, "in");
+  contents.emit("zoom-changed", {}, "in");
+  contents.emit("zoom-changed", {}, "in");
+  expect(told.map((zoom) => zoom.toFixed(2))).toEqual(["2.40", "2.88", "3.00"]);
 });

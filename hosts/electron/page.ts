@@ -23,12 +23,16 @@ export class ElectronPage extends PageSignals implements Page {
   owner: ElectronWindow | null = null;
 
   readonly #contents: WebContents;
+  readonly #hasOwnZoom: boolean;
+  #zoom: number | null = null;
+  readonly #questions = new Set<PageQuestion>();
   /** The page was to be left, and stays. Of a reload nothing else is heard then. */
   readonly #stayed = new Signal<void>();
 
   constructor(contents: WebContents, storage: ElectronStorage, preferences: WebPreferences) {
     super();
     this.#contents = contents;
+    this.#hasOwnZoom = preferences.zoomMode === "isolated";
     this.id = contents.id;
     this.storage = storage;
     this.devTools = new ElectronDevTools(contents);
@@ -94,7 +98,15 @@ export class ElectronPage extends PageSignals implements Page {
   }
 
   set zoom(factor: number) {
+    this.#zoom = factor;
     this.#live?.setZoomFactor(factor);
+  }
+
+  /** The page has a new document, where the engine may begin with its own factor again. */
+  arrived(): void {
+    this.#questions.clear();
+    if (!this.#hasOwnZoom || this.#zoom === null || this.zoom === this.#zoom) return;
+    this.#live?.setZoomFactor(this.#zoom);
   }
 
   get throttlesInBackground(): boolean {
@@ -124,7 +136,10 @@ export class ElectronPage extends PageSignals implements Page {
     const contents = this.#requireLife();
     if (!contents.getURL()) return;
     const ended = this.#nextEnd();
-    if (options?.bypassCache) contents.reloadIgnoringCache();
+    const ignoreCache = options?.bypassCache === true;
+    // The engine's own reload does nothing where a form was sent to get the page.
+    if (this.devTools.isAttached) this.devTools.send("Page.reload", { ignoreCache }).catch(() => {});
+    else if (ignoreCache) contents.reloadIgnoringCache();
     else contents.reload();
     await ended;
   }
@@ -205,8 +220,18 @@ export class ElectronPage extends PageSignals implements Page {
   /** A script of the page stands still until the reply. */
   ask(question: PageQuestion): void {
     const rule = this.questionRule.answer;
-    if (rule) rule(question);
-    else question.reply(null);
+    if (!rule) return question.reply(null);
+    this.#questions.add(question);
+    const reply = (text: string | null) => {
+      this.#questions.delete(question);
+      question.reply(text);
+    };
+    rule({ ...question, reply });
+  }
+
+  /** Then it is no wonder that the page does not respond. */
+  get isWaiting(): boolean {
+    return this.#questions.size > 0;
   }
 
   get #live(): WebContents | null {

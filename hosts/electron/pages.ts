@@ -24,8 +24,8 @@ export class Pages {
     return (contents && this.#pages.get(contents.id)) ?? null;
   }
 
-  /** What the engine must know before it makes a page with these options. */
-  recipe(options: PageOptions): Recipe {
+  /** What the engine must know before it makes a page with these options, for a window or an embedded view. */
+  recipe(options: PageOptions, place: "window" | "view"): Recipe {
     const storage = this.#storages.own(options.storage);
     const preferences: WebPreferences = {
       sandbox: true,
@@ -41,6 +41,11 @@ export class Pages {
       spellcheck: options.spellCheck,
     };
     if (options.script) preferences.preload = join(this.#pageScriptsDir, `${options.script}.cjs`);
+    if (place === "view") {
+      // The user may be writing in the window's own page while somebody else browses here.
+      preferences.focusOnNavigation = false;
+      preferences.zoomMode = "isolated";
+    }
     // In spite of its name it gives a sandboxed frame the page script and nothing of Node.js.
     preferences.nodeIntegrationInSubFrames = options.script === "prompt" || options.script === "editor";
     if (options.dialogs === "off") preferences.disableDialogs = true;

@@ -15,6 +15,8 @@ import type { PageOffer, PopupRequest, WindowAnswer, WindowRequest } from "../..
 export class ElectronOffer implements PageOffer {
   /** Null when the engine has made none: then the application loads the address itself. */
   contents: WebContents | null = null;
+  /** What a sandboxed opener may not do, its popup may not do either. */
+  limits: object = {};
   /** The page of the view that took the offer. */
   taken: WebContents | null = null;
 
@@ -43,6 +45,7 @@ export function answerPopup(
     overrideBrowserWindowOptions: { webPreferences: preferences },
     createWindow: (options) => {
       offer.contents = offeredContents(options);
+      offer.limits = openersLimits(options);
       try {
         answer(offer);
         if (offer.taken) return offer.taken;
@@ -69,6 +72,12 @@ function failLater(error: unknown): void {
 function offeredContents(options: BrowserWindowConstructorOptions): WebContents | null {
   const offered = "webContents" in options ? options.webContents : null;
   return webContents.getAllWebContents().find((contents) => contents === offered) ?? null;
+}
+
+/** These too have no published name. A page that the engine has made obeys them already. */
+function openersLimits({ webPreferences = {}, ...options }: BrowserWindowConstructorOptions): object {
+  const holder = [webPreferences, options].find((place) => "openerSandboxFlags" in place);
+  return holder ? { openerSandboxFlags: Reflect.get(holder, "openerSandboxFlags") } : {};
 }
 
 function popupRequest({ referrer, postBody }: HandlerDetails): PopupRequest | null {

@@ -53,11 +53,13 @@ export class ElectronViews implements Views {
   }
 
   createView(options: ViewOptions): ElectronView {
-    const recipe = this.#pages.recipe(options);
+    const recipe = this.#pages.recipe(options, "view");
     const offer = options.offer instanceof ElectronOffer ? options.offer : null;
-    const native = new WebContentsView(
-      offer?.contents ? { webContents: offer.contents } : { webPreferences: recipe.preferences },
-    );
+    const native = new WebContentsView({
+      // Also for a page that is there already: without them, the engine would forget those that it was made with.
+      webPreferences: { ...recipe.preferences, ...offer?.limits },
+      ...(offer?.contents && { webContents: offer.contents }),
+    });
     if (offer) offer.taken = native.webContents;
     return new ElectronView(native, this.#pages.make(native.webContents, recipe));
   }

@@ -17,6 +17,9 @@ export class ElectronWindow extends WindowSignals implements AppWindow {
   readonly #views: ElectronView[] = [];
   /** The window is on its way out of full screen, and is hidden when it has arrived. */
   #isLeavingToHide = false;
+  /** Whoever in this window had the keyboard last, and when the user turned to another program. */
+  #keyboard: ElectronPage | null = null;
+  #keyboardBefore: ElectronPage | null = null;
 
   constructor(native: BrowserWindow, page: ElectronPage) {
     super();
@@ -34,8 +37,14 @@ export class ElectronWindow extends WindowSignals implements AppWindow {
     });
     native.on("show", () => this.changed.raise("shown"));
     native.on("hide", () => this.changed.raise("hidden"));
-    native.on("focus", () => this.changed.raise("focused"));
-    native.on("blur", () => this.changed.raise("blurred"));
+    native.on("focus", () => {
+      this.#returnKeyboard();
+      this.changed.raise("focused");
+    });
+    native.on("blur", () => {
+      this.#keyboardBefore = this.#keyboard;
+      this.changed.raise("blurred");
+    });
     native.on("minimize", () => this.changed.raise("minimized"));
     native.on("restore", () => this.changed.raise("restored"));
     native.on("resize", () => this.changed.raise("resized"));
@@ -148,6 +157,11 @@ export class ElectronWindow extends WindowSignals implements AppWindow {
     if (hadKeyboard) this.page.focus();
   }
 
+  /** A page in this window has got the keyboard. */
+  tookKeyboard(page: ElectronPage): void {
+    this.#keyboard = page;
+  }
+
   /** The view is in this window no longer. */
   forget(view: ElectronView): void {
     const index = this.#views.indexOf(view);
@@ -157,6 +171,14 @@ export class ElectronWindow extends WindowSignals implements AppWindow {
 
   get #live(): BrowserWindow | null {
     return this.native.isDestroyed() ? null : this.native;
+  }
+
+  /** When the user comes back, Windows and Linux give it to the window's own page, whoever had it. */
+  #returnKeyboard(): void {
+    const page = this.#keyboardBefore;
+    this.#keyboardBefore = null;
+    if (process.platform === "darwin" || !page || page === this.page) return;
+    if (this.#views.some((view) => view.page === page && view.isVisible)) page.focus();
   }
 }
 
@@ -178,7 +200,7 @@ export class ElectronWindows implements Windows {
   }
 
   createWindow(options: WindowOptions): ElectronWindow {
-    const recipe = this.#pages.recipe(options.page);
+    const recipe = this.#pages.recipe(options.page, "window");
     const native = new BrowserWindow({ ...look(options), webPreferences: recipe.preferences });
     const window = new ElectronWindow(native, this.#pages.make(native.webContents, recipe));
     this.#windows.add(window);
