@@ -58,15 +58,16 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     if (!frame) return;
     frame.moveTo(url);
     const step = { url: frame.url, isTopFrame: !frame.parent };
-    const tell = () => {
+    history.settle();
+    if (!frame.parent) history.moved(url);
+    history.whenKnown(() => {
       page.navigationStarted.raise({ ...step, sameDocument: true });
       page.navigatedInPage.raise(step);
-    };
-    if (frame.parent) tell();
-    else history.stepped(url, tell);
+    });
   });
   session.on("Page.frameStartedLoading", ({ frameId }) => {
     const frame = frames.find(frameId);
+    history.settle();
     if (frame) navigations.loading(frame);
     page.setLoading(frameId, true);
   });
@@ -76,7 +77,7 @@ export function watchSession(page: ChromiumPage, session: Session): void {
       guard.settled(frame);
       navigations.stopped(frame);
     }
-    page.setLoading(frameId, false);
+    history.whenKnown(() => page.setLoading(frameId, false));
   });
   session.on("Network.requestWillBeSent", ({ requestId, type, request: { url, method } }) => {
     if (type === "Document") page.storage.expects(page, addressToShell(url));

@@ -7,7 +7,10 @@ interface Entry {
   readonly url: string;
 }
 
-/** Where a page has been. The browser is asked anew after each step, and only its latest answer counts. */
+/**
+ * Where a page has been. The browser is asked anew after each step, and only its latest answer counts. News after which
+ * the application looks at the history waits for that answer.
+ */
 export class PageHistory {
   readonly #target: PageTarget;
   #url = "";
@@ -15,7 +18,8 @@ export class PageHistory {
   #index = 0;
   #lastRead = 0;
   #isToBeCleared = false;
-  #tellStep: (() => void) | null = null;
+  #isReading = false;
+  readonly #waiting: (() => void)[] = [];
 
   constructor(target: PageTarget) {
     this.#target = target;
@@ -32,18 +36,15 @@ export class PageHistory {
     this.#read();
   }
 
-  /** A step within the document. It is told when it is known whether the page can go back from there. */
-  stepped(browserUrl: string, tell: () => void): void {
-    this.settle();
-    this.#tellStep = tell;
-    this.moved(browserUrl);
+  /** Acts when it is known where the page could go from here, or when it goes on. */
+  whenKnown(act: () => void): void {
+    if (this.#isReading) this.#waiting.push(act);
+    else act();
   }
 
-  /** What the page does next must not be told before its last step. */
+  /** The page goes on. Nothing of that may be told before what has waited. */
   settle(): void {
-    const tell = this.#tellStep;
-    this.#tellStep = null;
-    tell?.();
+    for (const act of this.#waiting.splice(0)) act();
   }
 
   /** Only the present document stays. */
@@ -56,6 +57,7 @@ export class PageHistory {
 
   #read(): void {
     const read = ++this.#lastRead;
+    this.#isReading = true;
     const isLatest = () => read === this.#lastRead;
     this.#target.ready
       .then(async ({ session }) => {
@@ -69,9 +71,14 @@ export class PageHistory {
         }
         this.#entries = history.entries;
         this.#index = history.currentIndex;
-        this.settle();
       })
-      .catch(() => {});
+      // The page is gone, and its end is told in another way.
+      .catch(() => {})
+      .then(() => {
+        if (!isLatest()) return;
+        this.#isReading = false;
+        this.settle();
+      });
   }
 
   /** A page tells of its step a moment before the browser knows, which gives no answer while it exchanges documents. */

@@ -333,6 +333,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
 
   ended(): void {
     if (!this.services.pages.delete(this)) return;
+    this.history.settle();
     this.storage.pages.delete(this);
     this.#isDestroyed = true;
     this.processId = 0;
@@ -365,15 +366,17 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   }
 
   #goTo(steps: number): void {
-    const entry = this.history.entry(steps);
-    if (!entry || this.#isDestroyed) return;
-    this.guard
-      .ownLoad(entry.url, async () => {
-        const outcome = this.navigations.nextOutcome();
-        this.command("Page.navigateToHistoryEntry", { entryId: entry.id });
-        await outcome;
-      })
-      .catch(() => {});
+    this.history.whenKnown(() => {
+      const entry = this.history.entry(steps);
+      if (!entry || this.#isDestroyed) return;
+      this.guard
+        .ownLoad(entry.url, async () => {
+          const outcome = this.navigations.nextOutcome();
+          this.command("Page.navigateToHistoryEntry", { entryId: entry.id });
+          await outcome;
+        })
+        .catch(() => {});
+    });
   }
 }
 
