@@ -137,3 +137,87 @@ test("a page that neither closes nor answers keeps its tab after 10 s, unless th
   await bench.clock.advance(10_000);
   expect([await all, page.isDestroyed]).toEqual([true, true]);
 });
+
+describe("closing all tabs", () => {
+  const CLOSE_ALL = 1;
+  beforeEach(async () => {
+    await bench.openTab("first");
+    await bench.openTab("second");
+  });
+
+  it("asks once, and asks no page", async () => {
+    const questions: string[] = [];
+    bench.host.answers.askUser = ({ message }) => {
+      questions.push(message);
+      return CLOSE_ALL;
+    };
+    bench.page("first").wantsToStay = true;
+    const closing = [bench.manager.closeBrowserTabs(), bench.manager.closeBrowserTabs()];
+    expect(await bench.manager.closeBrowserTabs({ confirm: async () => true })).toBe(false);
+    expect(await Promise.all(closing)).toEqual([true, true]);
+    expect(questions).toEqual([
+      "Close 2 web pages across all sessions? Unsaved changes in these pages may be lost.",
+    ]);
+  });
+
+  it.each<[string, () => unknown]>([
+    ["a page has gone elsewhere", () => bench.page("second").navigate(`${SITE}elsewhere`)],
+    ["there is a new tab", () => bench.createTab("third")],
+  ])("closes none when %s while the user was deciding", async (_, change) => {
+    const pages = [bench.page("first"), bench.page("second")];
+    const confirm = async () => {
+      await change();
+      await settle();
+      return true;
+    };
+    expect(await bench.manager.closeBrowserTabs({ confirm })).toBe(false);
+    expect(pages[0]?.isDestroyed).toBe(false);
+  });
+
+  it("stops at a page whose document changes while it is being closed", async () => {
+    const page = bench.page("first");
+    page.wantsToStay = true;
+    const close = page.close.bind(page);
+    page.close = (options) => {
+      page.navigatedInPage.raise({ url: page.url, isTopFrame: true });
+      close(options);
+    };
+    expect(await bench.manager.closeBrowserTabs({ confirm: async () => true })).toBe(false);
+    expect([page.isDestroyed, bench.page("second").isDestroyed]).toEqual([false, false]);
+  });
+
+  it("catches a replacement that is on its way", async () => {
+    const replaced = bench.createTab("first", `${SITE}other`);
+    await bench.manager.destroyAll();
+    await replaced;
+    expect([bench.manager.surfaces.size, bench.manager.resourceBudget.snapshot()]).toEqual([0, []]);
+  });
+});
+
+test("a tab that is asked for while its predecessor closes is not closed with it", async () => {
+  await bench.openTab("tab");
+  const closed = bench.manager.destroySurface("tab");
+  const created = bench.createTab("tab", `${SITE}next`);
+  expect(await closed).toEqual({ ok: true });
+  expect(await created).toMatchObject({ ok: true });
+  expect(bench.page("tab").url).toBe(`${SITE}next`);
+});
+
+test("what tabs have stored goes with the last of those that share it", async () => {
+  await bench.openTab("first");
+  const { previewSession, targetRef } = bench.record("first");
+  const payload = { url: SITE, scopeId: "chat", contextTargetRef: targetRef };
+  const request = { version: 4, surfaceId: "second", kind: "url-preview", payload } as const;
+  await bench.manager.createSurfaceFromControlUi(request);
+  expect(bench.record("second").previewSession).toBe(previewSession);
+  const stranger = { ...request, surfaceId: "third", payload: { ...payload, scopeId: "other" } };
+  await expect(bench.manager.createSurfaceFromControlUi(stranger)).rejects.toMatchObject({
+    code: "TARGET_NOT_FOUND",
+  });
+
+  await bench.manager.destroySurface("first");
+  await settle();
+  expect(bench.host.asked("storage.clear")).toEqual([]);
+  await bench.manager.destroyAll();
+  expect(bench.host.asked("storage.clear")).toEqual([{ storage: previewSession }]);
+});

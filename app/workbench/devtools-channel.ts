@@ -51,6 +51,8 @@ function detached(
     });
     return;
   }
+  // The page is about to go, and there will be nothing to annotate.
+  if (reason === "target closed") return;
   const detail = { action: "annotation-picker", reason: reason || "annotation-debugger-detached" };
   manager.emit(record, "blocked-action", detail);
 }

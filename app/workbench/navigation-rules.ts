@@ -1,4 +1,5 @@
 import type { NavigationRequest } from "../platform/pages.ts";
+import { isLeavingDocument } from "./browser-document.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { externalProtocolUrl, httpUrl } from "./surface-addresses.ts";
 import type { NativeWorkbenchNavigationState } from "./surface-events.ts";
@@ -71,10 +72,12 @@ function navigationStateOf(
   record: NativeWorkbenchSurfaceRecord,
 ): NativeWorkbenchNavigationState {
   const { browserDownloadedDocument: file, browserNavigationError: error, contents } = record;
+  // What the user has asked for stands in the address bar while it loads.
+  const asked = isLeavingDocument(record) ? record.browserNavigationOwner?.url : undefined;
   return {
     targetRef: record.targetRef,
     sessionKey: record.scopeId,
-    url: error?.url || file?.url || contents.url || record.documentUrl,
+    url: error?.url || file?.url || asked || contents.url || record.documentUrl,
     title: file ? `Download: ${file.name}` : contents.title,
     loading: !error && !file && contents.isLoading,
     navigationError: error ?? null,
