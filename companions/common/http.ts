@@ -129,7 +129,7 @@ function spoil(answer: Answer, fault: Fault): Answer {
   if (fault.do !== "wrong" || typeof answer.body !== "string") return answer;
   // One hex digit of a proof, digest or id is enough to be wrong, and keeps the form.
   const changed = answer.body.replace(
-    /("(?:proof|sha256|id|lease_id)":")([0-9a-f])/,
+    /("(?:proof|sha256|id|lease_id)":"(?:[a-z]+-)?)([0-9a-f])/,
     (_, name: string, digit: string) => `${name}${digit === "0" ? "1" : "0"}`,
   );
   return { ...answer, body: changed };

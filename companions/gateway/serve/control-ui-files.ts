@@ -1,36 +1,9 @@
 /** The Control UI's built files under the mount path, for whoever opens the gateway's own address. */
-import { createReadStream, statSync } from "node:fs";
-import { extname, join, resolve, sep } from "node:path";
+import { extname, join } from "node:path";
 import { type Answer, notFound, type Route } from "../../common/http.ts";
+import { fileAnswer } from "./static-files.ts";
 
 const ENTRY = "desktop.html";
-
-const TYPES: Readonly<Record<string, string>> = {
-  ".html": "text/html; charset=utf-8",
-  ".js": "text/javascript; charset=utf-8",
-  ".mjs": "text/javascript; charset=utf-8",
-  ".css": "text/css; charset=utf-8",
-  ".json": "application/json",
-  ".svg": "image/svg+xml",
-  ".png": "image/png",
-  ".webp": "image/webp",
-  ".ico": "image/x-icon",
-  ".woff2": "font/woff2",
-  ".wasm": "application/wasm",
-};
-
-/** A regular file below the root; null when there is none or the path leads elsewhere. */
-function fileAnswer(root: string, encoded: string): Answer | null {
-  let path: string;
-  try {
-    path = resolve(root, `.${sep}${decodeURIComponent(encoded)}`);
-    if (!path.startsWith(resolve(root) + sep) || !statSync(path).isFile()) return null;
-  } catch {
-    return null;
-  }
-  const type = TYPES[extname(path).toLowerCase()] ?? "application/octet-stream";
-  return { status: 200, headers: { "content-type": type }, body: createReadStream(path) };
-}
 
 /** A mark with the image's own initial, for images that the built files do not hold. */
 function drawnImage(name: string): Answer {

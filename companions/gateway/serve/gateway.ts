@@ -22,18 +22,28 @@ import { startIdentity } from "../process-identity.ts";
 import { Profile } from "../profile.ts";
 import { ProfileLock } from "../profile-lock.ts";
 import { isSameSecret, isToken, OWNERSHIP_PROTOCOL, type OwnFacts, ownerToken } from "../proofs.ts";
+import { inspect } from "../recovery/inspection.ts";
 import { forgetAbandonedSettings } from "../recovery/settings-commit.ts";
 import { editToml, type TomlChange } from "../toml-edit.ts";
+import { artifactRoutes } from "./artifact-routes.ts";
+import { Artifacts } from "./artifacts.ts";
 import { companionRoutes } from "./companion-routes.ts";
 import { controlUiRoutes } from "./control-ui-files.ts";
 import { desktopRoutes, type StopBudget } from "./desktop-routes.ts";
 import { LiveChannel } from "./live-channel.ts";
+import { PreviewLeases } from "./preview-leases.ts";
+import { PreviewServer } from "./preview-server.ts";
 import { Tasks } from "./tasks.ts";
 
 const VERSION = "1.0.0";
 /** How long tasks may take to end when nobody set a limit. */
 const TASK_GRACE_MS = 5_000;
 const HOST = "127.0.0.1";
+
+const UNAUTHORIZED = json(
+  { error: "unauthorized", code: "UNAUTHORIZED", detail: "The owner's token is missing or wrong." },
+  401,
+);
 
 /** The launch that this gateway belongs to; a gateway started by hand has none. */
 interface Launch {
@@ -54,6 +64,9 @@ export class Gateway {
   readonly #tasks: Tasks;
   readonly #channel: LiveChannel;
   readonly #server: Server;
+  readonly #artifacts: Artifacts;
+  readonly #leases: PreviewLeases;
+  readonly #preview: PreviewServer;
   #routes: readonly Route[] = [];
   #lock: ProfileLock | null = null;
   #isReady = false;
@@ -77,6 +90,10 @@ export class Gateway {
       version: VERSION,
       activity: this.#tasks.activity,
     }));
+    const workspace = inspect(this.#profile).effective_workspace ?? this.#profile.workspace;
+    this.#artifacts = new Artifacts(this.#profile.state, workspace);
+    this.#leases = new PreviewLeases(this.#artifacts, control, () => this.#preview.port);
+    this.#preview = new PreviewServer(this.#leases, environment);
     this.#server = createServer((request, response) => {
       void respond(control, this.#routes, request, response, (url) =>
         this.#guard(url, request.headers.authorization),
@@ -109,7 +126,7 @@ export class Gateway {
     if (this.#launch) forgetClosedLaunches(this.#launch);
     this.#routes = this.#makeRoutes(config);
     await control.strike("listen");
-    await this.#listen();
+    await Promise.all([this.#listen(), this.#preview.listen()]);
     if (this.#stopping) return;
     writeFileSync(`${this.#pidFile}.lock`, "", { flag: "a", mode: 0o600 });
     replaceFile(this.#pidFile, `${process.pid}\n`);
@@ -148,6 +165,7 @@ export class Gateway {
     await this.#tasks.close(graceMs);
     this.#server.close();
     this.#server.closeAllConnections();
+    this.#preview.close();
     // The record goes last: whoever sees it gone may take the profile.
     await this.#lock?.release();
     if (readOptional(this.#pidFile)?.toString("utf8").trim() === String(process.pid)) rmSync(this.#pidFile);
@@ -231,7 +249,7 @@ export class Gateway {
       !pathname.startsWith("/api/") ||
       pathname.startsWith("/api/desktop/") ||
       pathname === "/api/v1/diagnostics/bundle";
-    return isOpen || this.#isOwner(authorization) ? null : json({ error: "unauthorized" }, 401);
+    return isOpen || this.#isOwner(authorization) ? null : UNAUTHORIZED;
   }
 
   #makeRoutes(config: ConfigTable): Route[] {
@@ -270,6 +288,8 @@ export class Gateway {
         isOwner: (authorization) => this.#ownerToken !== null && this.#isOwner(authorization),
         editConfig: (changes) => this.#editConfig(changes),
       }),
+      ...artifactRoutes(this.#artifacts),
+      ...this.#leases.routes,
       ...controlUiRoutes(
         controlUiMount(config, this.#environment),
         this.#environment.PELLOWMARSH_CONTROL_UI_DIST || null,
