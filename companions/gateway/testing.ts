@@ -1,6 +1,6 @@
 /** Starts the real program for tests, from its source, in directories of its own; ends and removes everything afterwards. */
 import { type ChildProcess, spawn } from "node:child_process";
-import { createHmac, randomBytes, randomInt } from "node:crypto";
+import { createHmac, randomBytes, randomInt, randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, type Server } from "node:net";
@@ -74,6 +74,7 @@ export class TestProfile {
   readonly record = join(this.ownership, "desktop-gateway.json");
   readonly control = new ControlDirectory(join(this.userData, "control"));
   readonly nonce = randomBytes(32).toString("base64url");
+  readonly instanceId = randomUUID();
   readonly #launcher: string;
   readonly #children: ChildProcess[] = [];
 
@@ -100,6 +101,7 @@ export class TestProfile {
         TEST_KEY: "sk-very-secret",
         PELLOWMARSH_STATE_DIR: this.home,
         PELLOWMARSH_DESKTOP_GATEWAY_INSTANCE_NONCE: this.nonce,
+        PELLOWMARSH_DESKTOP_GATEWAY_INSTANCE_ID: this.instanceId,
         PELLOWMARSH_DESKTOP_GATEWAY_OWNERSHIP_DIR: this.ownership,
         ...this.control.environment,
       },

@@ -27,6 +27,7 @@ import { forgetAbandonedSettings } from "../recovery/settings-commit.ts";
 import { editToml, type TomlChange } from "../toml-edit.ts";
 import { artifactRoutes } from "./artifact-routes.ts";
 import { Artifacts } from "./artifacts.ts";
+import { Attachments, type LaunchIdentity } from "./attachments.ts";
 import { companionRoutes } from "./companion-routes.ts";
 import { controlUiRoutes } from "./control-ui-files.ts";
 import { desktopRoutes, type StopBudget } from "./desktop-routes.ts";
@@ -34,6 +35,7 @@ import { LiveChannel } from "./live-channel.ts";
 import { PreviewLeases } from "./preview-leases.ts";
 import { PreviewServer } from "./preview-server.ts";
 import { Tasks } from "./tasks.ts";
+import { WorkspaceFiles } from "./workspace-files.ts";
 
 const VERSION = "1.0.0";
 /** How long tasks may take to end when nobody set a limit. */
@@ -46,8 +48,7 @@ const UNAUTHORIZED = json(
 );
 
 /** The launch that this gateway belongs to; a gateway started by hand has none. */
-interface Launch {
-  readonly nonce: string;
+interface Launch extends LaunchIdentity {
   readonly ownershipDirectory: string;
 }
 
@@ -66,6 +67,8 @@ export class Gateway {
   readonly #server: Server;
   readonly #artifacts: Artifacts;
   readonly #leases: PreviewLeases;
+  readonly #attachments: Attachments;
+  readonly #workspaceFiles: WorkspaceFiles;
   readonly #preview: PreviewServer;
   #routes: readonly Route[] = [];
   #lock: ProfileLock | null = null;
@@ -93,6 +96,8 @@ export class Gateway {
     const workspace = inspect(this.#profile).effective_workspace ?? this.#profile.workspace;
     this.#artifacts = new Artifacts(this.#profile.state, workspace);
     this.#leases = new PreviewLeases(this.#artifacts, control, () => this.#preview.port);
+    this.#attachments = new Attachments(this.#profile.state, this.#launch, control);
+    this.#workspaceFiles = new WorkspaceFiles(workspace, this.#artifacts, this.#launch);
     this.#preview = new PreviewServer(this.#leases, environment);
     this.#server = createServer((request, response) => {
       void respond(control, this.#routes, request, response, (url) =>
@@ -290,6 +295,8 @@ export class Gateway {
       }),
       ...artifactRoutes(this.#artifacts),
       ...this.#leases.routes,
+      ...this.#attachments.routes,
+      ...this.#workspaceFiles.routes,
       ...controlUiRoutes(
         controlUiMount(config, this.#environment),
         this.#environment.PELLOWMARSH_CONTROL_UI_DIST || null,
@@ -331,7 +338,7 @@ function launchFrom(environment: NodeJS.ProcessEnv): Launch | null {
   if (!nonce) return null;
   if (!isToken(nonce) || !ownershipDirectory)
     throw new Error("The launch variables are incomplete or malformed.");
-  return { nonce, ownershipDirectory };
+  return { nonce, ownershipDirectory, instanceId: environment.PELLOWMARSH_DESKTOP_GATEWAY_INSTANCE_ID ?? "" };
 }
 
 /** Holding the profile's lock proves that no earlier launch can start a task any more. */
