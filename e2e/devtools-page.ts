@@ -36,6 +36,10 @@ export class DevToolsPage {
     return new DevToolsPage(socket);
   }
 
+  get hasGone(): boolean {
+    return this.#socket.readyState === WebSocket.CLOSED;
+  }
+
   async send(method: string, parameters: object = {}): Promise<unknown> {
     const id = ++this.#lastId;
     const answer = new Promise<{ result?: unknown; error?: { message: string } }>((resolve) => {

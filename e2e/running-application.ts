@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { TestContext } from "vitest";
 import { type CompanionEvent, ControlDirectory } from "../companions/common/control.ts";
 import { freeGatewayPorts, freePort } from "../companions/gateway/testing.ts";
+import { type Services, startServices } from "../companions/services/testing.ts";
 import { DevToolsPage, eventually } from "./devtools-page.ts";
 
 const BUILD = join(process.cwd(), "build");
@@ -21,6 +22,13 @@ export class Desk {
   readonly companions = new ControlDirectory(join(this.folder, "companions"));
   readonly #gatewayPorts = freeGatewayPorts();
   readonly #launched: RunningApplication[] = [];
+  #services: Services | null = null;
+
+  /** Starts the outside services; every later launch knows them. */
+  async startServices(): Promise<Services> {
+    this.#services = await startServices(this.companions);
+    return this.#services;
+  }
 
   async launch(options: LaunchOptions = {}): Promise<RunningApplication> {
     const port = await freePort();
@@ -45,6 +53,10 @@ export class Desk {
           // Whatever descends from this launch can be told by it, also what was started with a bare environment.
           PATH: `${process.env.PATH}:${this.folder}`,
           PELLOWMARSH_START_TIME: String(Date.now()),
+          ...(this.#services && {
+            PELLOWMARSH_CINDERVAULT_ORIGIN: this.#services.account,
+            NODE_EXTRA_CA_CERTS: this.#services.certificate,
+          }),
           ...options.environment,
         },
       },

@@ -15,14 +15,24 @@ const programs = {
   "chromium/main.js": "hosts/chromium/main.ts",
   "tools/install-runtime.js": "companions/gateway/install.ts",
   "tools/find-browser.js": "hosts/chromium/find-browser.ts",
+  "tools/prepare-services.js": "companions/services/place.ts",
 };
 
 /** Runs wherever it was copied to, so the packages go into it. Those that are CommonJS can't go into a module. */
 const gateway = { platform: "node", target: "node20", format: "cjs", sourcemap: "linked", external: [] };
 
+const services = {
+  platform: "node",
+  target: "node20",
+  format: "esm",
+  sourcemap: "linked",
+  loader: { ".html": "text", ".css": "text", ".webm": "binary" },
+};
+
 /** For pages. */
 const pages = {
   "chromium/page/bridge.js": { entry: "hosts/chromium/page/bridge.ts", format: "iife" },
+  "chromium/page/small.js": { entry: "hosts/chromium/page/small/window.ts", format: "iife" },
   "control-ui/assets/app.js": { entry: "companions/control-ui/page/app.tsx", format: "esm" },
   "resources/boot.js": { entry: "app/src/page/boot.ts", format: "iife" },
   // An application that runs from its sources shows the page where it stands.
@@ -56,6 +66,7 @@ const bundle = (target, entry, options) =>
 export async function buildAll(options = {}) {
   await Promise.all([
     bundle("companions/gateway.cjs", "companions/gateway/main.ts", gateway),
+    bundle("companions/services.js", "companions/services/main.ts", services),
     ...Object.entries({ ...programs, ...(options.bench ? benches : {}) }).map(([target, entry]) =>
       bundle(target, entry, { platform: "node", target: "node20", format: "esm", sourcemap: "linked" }),
     ),

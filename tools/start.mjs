@@ -13,7 +13,7 @@ const words = process.argv.slice(2);
 const isElectron = words.includes("--electron");
 const data = join(root, ".data");
 const userData = join(data, "user");
-const companions = join(data, "companions");
+const companions = process.env.PELLOWMARSH_COMPANIONS || join(data, "companions");
 
 if (isElectron && words.includes("--headless")) {
   console.error(
@@ -27,6 +27,28 @@ await buildAll({ electron: isElectron });
 if (!isElectron) await ensureBrowser();
 mkdirSync(companions, { recursive: true, mode: 0o700 });
 
+/** The outside services start beside the application, which has to know only where they will be. */
+async function startServices() {
+  try {
+    const { prepareServices } = await import("../build/tools/prepare-services.js");
+    const { account, certificate, site } = await prepareServices(companions);
+    const services = spawn(process.execPath, [join(root, "build", "companions", "services.js")], {
+      stdio: ["pipe", "ignore", "inherit"],
+      env: { ...process.env, PELLOWMARSH_COMPANIONS: companions },
+    });
+    services.on("error", (error) => console.error(error.message));
+    console.log(`site to browse: ${site}`);
+    return {
+      end: () => services.stdin.end(),
+      environment: { PELLOWMARSH_CINDERVAULT_ORIGIN: account, NODE_EXTRA_CA_CERTS: certificate },
+    };
+  } catch (error) {
+    console.error(`The outside services are missing: ${error.message}`);
+    return { end: () => {}, environment: {} };
+  }
+}
+
+const services = await startServices();
 const own = words.filter((word) => word !== "--electron");
 if (!own.some((word) => word.startsWith("--user-data="))) own.unshift(`--user-data=${userData}`);
 own.unshift(`--resources=${join(root, "build", "resources")}`, `--app-version=${manifest.version}`);
@@ -43,6 +65,7 @@ const child = spawn(program, [...first, ...own], {
   stdio: "inherit",
   env: {
     PELLOWMARSH_COMPANIONS: companions,
+    ...services.environment,
     ...process.env,
     PELLOWMARSH_START_TIME: String(startedAt),
   },
@@ -51,9 +74,11 @@ const child = spawn(program, [...first, ...own], {
 process.on("SIGINT", () => {});
 for (const signal of ["SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill());
 child.on("error", (error) => {
+  services.end();
   console.error(error.message);
   process.exitCode = 1;
 });
 child.on("exit", (code, signal) => {
+  services.end();
   process.exitCode = code ?? (signal ? 1 : 0);
 });

@@ -75,6 +75,8 @@ export class ChromiumApplication extends KnownApplication implements Application
 
   quit(): void {
     if (this.#isQuitting || this.#isAsking) return;
+    // Whoever leaves answers no question any more, and the application may be waiting for one.
+    this.#deps.desk.cancelAll();
     this.#isAsking = true;
     const isRefused = refused(this.beforeQuit, {});
     this.#isAsking = false;
@@ -85,7 +87,7 @@ export class ChromiumApplication extends KnownApplication implements Application
     if (windows.length === 0) setImmediate(() => this.#finish());
     for (const window of windows) {
       if (window.isDestroyed) continue;
-      if (!window.mayClose()) {
+      if (!window.agreesToClose()) {
         this.#isQuitting = false;
         return;
       }

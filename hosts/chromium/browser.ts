@@ -5,12 +5,12 @@ import { createInterface } from "node:readline";
 import { Readable, Writable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
+import { HostExtension } from "./extension.ts";
 import { findBrowser } from "./find-browser.ts";
 import { noteHolder, profileIsFree } from "./profile-holder.ts";
 import { Connection, type Session, SessionClosed } from "./protocol.ts";
 import { PROXY_USER } from "./storage-proxy.ts";
 import type { ViewWindow } from "./view-window.ts";
-import { BrowserZoom } from "./zoom.ts";
 
 /** The last three are hidden pages of the address bar, which cost each view more memory than its own page. */
 const DISABLED_FEATURES = [
@@ -86,7 +86,7 @@ export interface BrowserOptions {
 /** One running browser, spoken to over its DevTools pipe. It ends when this process does, however that happens. */
 export class Browser {
   readonly connection: Promise<Connection>;
-  readonly zoom: BrowserZoom;
+  readonly extension: HostExtension;
   readonly owners = new Map<string, TargetOwner>();
   /** The views that need their window just now, and its id. */
   readonly windowsUp = new Map<ViewWindow, number>();
@@ -103,7 +103,7 @@ export class Browser {
     this.#options = options;
     this.connection = this.#start();
     this.connection.catch((error: Error) => this.#end(error));
-    this.zoom = new BrowserZoom(join(options.profileDir, "zoom"), this.connection);
+    this.extension = new HostExtension(join(options.profileDir, "extension"), this.connection);
   }
 
   async createContext(proxyPort: number): Promise<string> {
@@ -126,7 +126,7 @@ export class Browser {
     return this.take(targetId);
   }
 
-  /** The page with this id, or the next one that the page with this id opens. */
+  /** The page with this id, which the browser may not have told of yet. */
   take(id: string): Promise<Target> {
     const target = this.#arrived.get(id);
     this.#arrived.delete(id);
@@ -139,17 +139,6 @@ export class Browser {
     // Its opener stands still until this one runs.
     session.command("Runtime.runIfWaitingForDebugger");
     this.#connection?.browser.command("Target.closeTarget", { targetId: id });
-  }
-
-  /** The page that the browser was started with. */
-  async firstPage(): Promise<Target> {
-    const { browser } = await this.connection;
-    while (!browser.isClosed) {
-      const [target] = this.#arrived.values();
-      if (target) return this.take(target.id);
-      await wait(2);
-    }
-    throw new SessionClosed();
   }
 
   /** Lets the browser write down what its pages have stored, for two seconds at most. */
@@ -232,10 +221,9 @@ export class Browser {
       // A page that somebody has attached to once more is not a new one.
       if (targetInfo.type !== "page" || this.owners.has(targetInfo.targetId)) return;
       const target = { id: targetInfo.targetId, session: browser.other(sessionId) };
-      const key = targetInfo.openerId ?? target.id;
-      const awaited = this.#awaited.get(key);
+      const awaited = this.#awaited.get(target.id);
       const opener = this.owners.get(targetInfo.openerId ?? "");
-      this.#awaited.delete(key);
+      this.#awaited.delete(target.id);
       if (awaited) awaited(target);
       else if (opener) opener.opened(target);
       else this.#arrived.set(target.id, target);

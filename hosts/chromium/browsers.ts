@@ -1,5 +1,6 @@
 import { join } from "node:path";
-import { Browser, type BrowserOptions } from "./browser.ts";
+import type { Bounds } from "../../app/platform/events.ts";
+import { Browser, type BrowserOptions, type Target } from "./browser.ts";
 import type { Frames } from "./frames.ts";
 import type { ChromiumStorages } from "./storage.ts";
 
@@ -12,6 +13,8 @@ export interface BrowsersOptions {
   readonly devToolsPort: number | null;
   readonly locale: string;
   readonly log: (text: string) => void;
+  /** What each display leaves to windows, the main one first. */
+  readonly foundDisplays: (workAreas: readonly Bounds[]) => void;
   /** The browser with the windows could not start, or has ended by itself. */
   readonly ended: (error: Error) => void;
 }
@@ -27,6 +30,7 @@ export class Browsers {
   readonly #storages: ChromiumStorages;
   #windows: Browser | null = null;
   #views: Browser | null = null;
+  #displays: Promise<void> = Promise.resolve();
 
   constructor(options: BrowsersOptions, folder: () => string, frames: Frames, storages: ChromiumStorages) {
     this.#options = options;
@@ -42,15 +46,28 @@ export class Browsers {
     const { mainStorage } = this.#storages;
     this.#windows = this.#start("browser", DOCUMENTS, this.#options.ended, async () => [
       `--proxy-server=http://127.0.0.1:${await mainStorage.proxy.port}`,
-      // Every window begins like this, and is moved to its place before it shows anything.
-      "--window-position=0,0",
-      "--window-size=100,100",
-      "--app=data:text/html,<title>Pellowmarsh desk</title>",
+      "--no-startup-window",
+      // It also lives on after its last window, like the application.
+      "--keep-alive-for-test",
       ...(headless ? ["--headless"] : []),
       ...(devToolsPort === null ? [] : [`--remote-debugging-port=${devToolsPort}`]),
     ]);
     mainStorage.keepIn(this.#windows);
+    this.#displays = this.#windows.extension.workAreas().then(this.#options.foundDisplays);
+    this.#displays.catch((error: Error) => this.#options.log(`Windows will have bars: ${error.message}`));
     return this.#windows;
+  }
+
+  /** A window with nothing but its page. It asks for the place once the displays are known. */
+  async openWindow(place: () => Bounds): Promise<Target> {
+    const { windows } = this;
+    const isAble = await this.#displays.then(
+      () => true,
+      () => false,
+    );
+    return isAble
+      ? windows.take(await windows.extension.openWindow(place()))
+      : windows.createPage("about:blank", undefined);
   }
 
   get views(): Browser {

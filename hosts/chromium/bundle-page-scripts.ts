@@ -1,12 +1,13 @@
-import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 
-/** Bundles the page script from its source into a folder, for tests: the application finds it in its build. */
+const pathOf = (name: string) => fileURLToPath(new URL(`page/${name}`, import.meta.url));
+
+/** Bundles the page scripts from their sources into a folder, for tests: the application finds them in its build. */
 export async function bundlePageScripts(folder: string): Promise<void> {
   await build({
-    entryPoints: [fileURLToPath(new URL("page/bridge.ts", import.meta.url))],
-    outfile: join(folder, "bridge.js"),
+    entryPoints: { bridge: pathOf("bridge.ts"), small: pathOf("small/window.ts") },
+    outdir: folder,
     bundle: true,
     platform: "browser",
     target: "chrome120",

@@ -11,10 +11,12 @@ describeHost("chromium", async () => {
   await bundlePageScripts(pageScriptsDir);
   const host = createChromiumPlatform({ headless: true, pageScriptsDir, exit: () => {}, log: console.error });
   let decision = "Stay";
-  host.desk.changed.listen(() => {
+  const answer = () => {
     const asked = host.desk.waiting.find(({ buttons }) => buttons.some(({ label }) => label === decision));
     asked?.press(decision);
-  });
+  };
+  // Nobody answers before the question is there.
+  host.desk.changed.listen(() => setImmediate(answer));
   return {
     platform: host.platform,
     deeds: {

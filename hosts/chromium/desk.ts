@@ -1,14 +1,14 @@
 import { Signal } from "../../app/core/signal.ts";
-import type { DeskCard } from "./wire.ts";
+import type { DeskEntry } from "./small-wire.ts";
 
 export interface DeskQuestion {
   readonly title: string;
   readonly text: string;
   /** What a text field holds at first, for a path or an answer. */
   readonly field?: string;
-  /** The browser shows it as well, so the desk need not come forward. */
-  readonly isInBrowser?: boolean;
   readonly buttons: readonly { readonly label: string; readonly isEnabled?: boolean }[];
+  /** The answer of somebody who gives none. */
+  readonly cancelButton: number;
 }
 
 /** Something that waits for an answer on the desk. */
@@ -24,8 +24,8 @@ export interface DeskRecord {
 }
 
 /**
- * Stands in for the desktop where the browser has nothing to offer: it keeps what the application asked for, and lets a
- * test (by call) or a developer (on the desk's page) answer.
+ * Knows what the application asks of the desktop: it keeps what was asked for, and lets a test (by call) or a developer
+ * (in the desk's window) answer, beside the user who answers on the screen.
  */
 export class Desk {
   readonly records: DeskRecord[] = [];
@@ -49,8 +49,9 @@ export class Desk {
       ["Ask to end the session", this.sessionEndAsked],
       ["End the session", this.sessionEnding],
     ] as const;
-    this.offer({ title: "System", text: "", buttons: events.map(([label]) => ({ label })) }, (button) =>
-      events[button]?.[1].raise(),
+    this.offer(
+      { title: "System", text: "", buttons: events.map(([label]) => ({ label })), cancelButton: -1 },
+      (button) => events[button]?.[1].raise(),
     );
   }
 
@@ -80,14 +81,20 @@ export class Desk {
     card.answer(button, field);
   }
 
-  get cards(): readonly DeskCard[] {
-    return [...this.#waiting].reverse().map(([item, { question }]) => ({
+  get entries(): readonly DeskEntry[] {
+    return [...this.#waiting].map(([item, { question }]) => ({
       item,
       title: question.title,
       text: question.text,
       field: question.field ?? null,
       buttons: question.buttons.map(({ label, isEnabled = true }) => ({ label, isEnabled })),
     }));
+  }
+
+  cancelAll(): void {
+    for (const [item, { question, isLasting }] of [...this.#waiting]) {
+      if (!isLasting) this.press(item, question.cancelButton, "");
+    }
   }
 
   #add(question: DeskQuestion, isLasting: boolean, answer: Answer): () => void {
@@ -102,7 +109,12 @@ export class Desk {
   }
 
   #item(item: number): DeskItem {
-    const question = this.#waiting.get(item)?.question ?? { title: "", text: "", buttons: [] };
+    const question = this.#waiting.get(item)?.question ?? {
+      title: "",
+      text: "",
+      buttons: [],
+      cancelButton: -1,
+    };
     return {
       ...question,
       press: (label, field = question.field ?? "") => {

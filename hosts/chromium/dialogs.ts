@@ -1,56 +1,58 @@
-import { delimiter } from "node:path";
+import { homedir } from "node:os";
+import { isAbsolute, join, sep } from "node:path";
 import type { Dialogs, FileFilter, Question } from "../../app/platform/dialogs.ts";
 import type { AppWindow } from "../../app/platform/windows.ts";
+import type { Boxes } from "./boxes.ts";
 import type { Desk } from "./desk.ts";
+import type { Words } from "./words.ts";
 
-/** Message boxes and file dialogs lie on the desk until somebody answers. */
+export interface DialogsDeps {
+  readonly desk: Desk;
+  readonly boxes: Boxes;
+  readonly words: Words;
+  readonly downloadsDir: string;
+  /** Whether a box would be seen. */
+  hasScreen(): boolean;
+}
+
 export class ChromiumDialogs implements Dialogs {
-  readonly #desk: Desk;
+  readonly #deps: DialogsDeps;
 
-  constructor(desk: Desk) {
-    this.#desk = desk;
+  constructor(deps: DialogsDeps) {
+    this.#deps = deps;
   }
 
+  /** Before there is a browser only the terminal can show it. */
   async showErrorBox(title: string, text: string): Promise<void> {
-    this.#desk.note("errorBox", `${title}\n${text}`);
+    const { boxes, desk, hasScreen } = this.#deps;
+    desk.note("errorBox", `${title}\n${text}`);
     process.stderr.write(`${title}\n${text}\n`);
+    if (hasScreen()) await boxes.tell(null, title, text, "error");
   }
 
-  askUser(_window: AppWindow | null, question: Question): Promise<number> {
-    const { title, message, detail, buttons } = question;
-    const text = detail ? `${message}\n\n${detail}` : message;
-    return new Promise((resolve) =>
-      this.#desk.ask({ title, text, buttons: buttons.map((label) => ({ label })) }, resolve),
-    );
+  async askUser(window: AppWindow | null, question: Question): Promise<number> {
+    return (await this.#deps.boxes.ask(window, question)).button;
   }
 
-  chooseSavePath(
-    _window: AppWindow,
+  async chooseSavePath(
+    window: AppWindow | null,
     { suggested, filter }: { readonly suggested: string; readonly filter?: FileFilter },
   ): Promise<string | null> {
-    const text = filter ? `${filter.name}: ${filter.extensions.join(", ")}` : "";
-    const buttons = [{ label: "Save" }, { label: "Cancel" }];
-    return new Promise((resolve) =>
-      this.#desk.ask({ title: "Save as", text, field: suggested, buttons }, (button, path) =>
-        resolve(button === 0 && path ? path : null),
-      ),
-    );
+    const { boxes, downloadsDir, words } = this.#deps;
+    const path = isAbsolute(suggested) ? suggested : join(downloadsDir, suggested);
+    const wish = { wants: "save", endings: filter?.extensions ?? [] } as const;
+    const [chosen = null] = await boxes.choose(window, { title: words.saveAs, path, ...wish });
+    return chosen;
   }
 
   choosePaths(
-    _window: AppWindow | null,
+    window: AppWindow | null,
     {
       title,
       kind,
-      startFolder = "",
+      startFolder = homedir(),
     }: { readonly title: string; readonly kind: "files" | "folder"; readonly startFolder?: string },
   ): Promise<readonly string[]> {
-    const text = kind === "files" ? `Paths, with "${delimiter}" between them` : "The path of a folder";
-    const buttons = [{ label: "Open" }, { label: "Cancel" }];
-    return new Promise((resolve) =>
-      this.#desk.ask({ title, text, field: startFolder, buttons }, (button, paths) =>
-        resolve(button === 0 ? paths.split(kind === "files" ? delimiter : "\0").filter(Boolean) : []),
-      ),
-    );
+    return this.#deps.boxes.choose(window, { title, path: join(startFolder, sep), wants: kind, endings: [] });
   }
 }

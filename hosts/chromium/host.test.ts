@@ -280,7 +280,8 @@ test("alerts, message boxes and menus wait on the desk for an answer", async () 
   expect(await path).toBeNull();
 
   menus.popUpMenu([{ kind: "command", command: "selectAll" }], window, null);
-  host.desk.waiting[0]?.press("selectAll");
+  const [menu] = host.desk.waiting;
+  menu?.press(menu.buttons[0]?.label ?? "");
   await until(async () => (await window.page.runScript("String(getSelection())")) === "words");
   expect(host.desk.waiting).toHaveLength(0);
   window.destroy();

@@ -6,9 +6,10 @@ import { fileURLToPath } from "node:url";
 import type { Platform } from "../../app/platform/platform.ts";
 import { BridgeHub } from "../common/bridge-hub.ts";
 import { ChromiumApplication } from "./application.ts";
+import { Boxes } from "./boxes.ts";
 import { Browsers } from "./browsers.ts";
 import { Desk } from "./desk.ts";
-import { DeskPage } from "./desk-page.ts";
+import { openDesk } from "./desk-window.ts";
 import { ChromiumDialogs } from "./dialogs.ts";
 import { FileKeyEncryption } from "./encryption.ts";
 import { Frames } from "./frames.ts";
@@ -21,6 +22,7 @@ import { ChromiumTheme } from "./theme.ts";
 import { NoUpdater, noPorts, noTrays } from "./unsupported.ts";
 import { ChromiumViews } from "./views.ts";
 import { ChromiumWindows } from "./windows.ts";
+import { wordsFor } from "./words.ts";
 
 export interface ChromiumOptions {
   readonly version?: string;
@@ -34,6 +36,8 @@ export interface ChromiumOptions {
   readonly arch?: string;
   /** Without windows on a screen; so by itself where there is no display. */
   readonly headless?: boolean;
+  /** Opens the desk's window beside the application's own. */
+  readonly desk?: boolean;
   /** Lets a developer's tools look at the windows on this port of 127.0.0.1, and at embedded views on the next one. */
   readonly devToolsPort?: number;
   /** Where the bundled page script lies. */
@@ -66,6 +70,7 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
   const log = options.log ?? (() => {});
   const locale = Intl.DateTimeFormat().resolvedOptions().locale;
   const folder = () => join(application.userDataDir, "chromium");
+  const words = wordsFor(locale);
   const frames = new Frames();
   const desk = new Desk();
   const storages = new ChromiumStorages();
@@ -79,6 +84,10 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
     pages: new Set(),
     bridge: new BridgeHub(),
     desk,
+    words,
+    get boxes() {
+      return boxes;
+    },
     theme,
     pageCode: readFileSync(join(pageScriptsDir, "bridge.js"), "utf8"),
     secret: randomUUID(),
@@ -92,6 +101,11 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
       devToolsPort: options.devToolsPort ?? null,
       locale,
       log,
+      foundDisplays: (workAreas) => {
+        const [first, ...others] = workAreas;
+        // Without a screen the browser makes up a small one, which limits nothing.
+        if (first && !headless) theme.workAreas = [first, ...others];
+      },
       ended: (error) => {
         process.stderr.write(`${error.message}\n`);
         hasFailed = true;
@@ -105,21 +119,16 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
     storages,
   );
   const exit = options.exit ?? ((status) => process.exit(status));
-  let deskPage: DeskPage | null = null;
-  const start = (): DeskPage => {
-    if (deskPage) return deskPage;
-    deskPage = new DeskPage(browsers.windows, desk, services.pageCode, headless);
-    deskPage.surroundings().then(
-      (surroundings) => {
-        theme.surroundings = surroundings;
-      },
-      // The browser's end has been told already.
-      () => {},
-    );
-    return deskPage;
+  const windows = new ChromiumWindows({ services, browsers, storages, headless });
+  const small = { browsers, windows, theme, code: readFileSync(join(pageScriptsDir, "small.js"), "utf8") };
+  const boxes = new Boxes({ ...small, desk, words });
+  let hasStarted = false;
+  const start = () => {
+    if (hasStarted) return;
+    hasStarted = true;
+    browsers.windows.extension.turnedTo.listen((page) => windows.turnedTo(page));
+    if (options.desk) openDesk(small, desk);
   };
-
-  const windows = new ChromiumWindows({ services, browsers, storages, deskPage: start, headless });
   const application = new ChromiumApplication(
     {
       version: options.version ?? "0.0.0-dev",
@@ -142,7 +151,7 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
     },
   );
   const instance = new InstanceLock(folder, () => application.whenReady(), start);
-  const outside = new OutsideWorld(browsers, storages, desk, headless);
+  const outside = new OutsideWorld({ browsers, storages, windows, desk, boxes, words, headless });
   desk.sessionEndAsked.listen(() => {
     for (const window of windows.allWindows) window.systemEndAsked.raise();
   });
@@ -161,9 +170,13 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
       views: new ChromiumViews(services, browsers),
       storages,
       bridge: services.bridge,
-      dialogs: new ChromiumDialogs(desk),
+      dialogs: new ChromiumDialogs({
+        ...{ desk, boxes, words, downloadsDir: application.downloadsDir },
+        hasScreen: () => hasStarted && !headless,
+      }),
       menus: new ChromiumMenus({
         desk,
+        words,
         focusedPage: () => windows.focusedPage,
         quit: () => application.quit(),
       }),

@@ -10,7 +10,7 @@ const commandLine = [...process.execArgv, ...process.argv.slice(1)];
 const own = new Map<string, string>();
 const rest = process.argv.filter((argument) => {
   const [, name = "", value = ""] =
-    /^--(user-data|headless|devtools-port|gateway-port|resources|app-version|unpackaged)(?:=(.*))?$/s.exec(
+    /^--(user-data|desk|headless|devtools-port|gateway-port|resources|app-version|unpackaged)(?:=(.*))?$/s.exec(
       argument,
     ) ?? [];
   if (name) own.set(name, value);
@@ -32,6 +32,7 @@ const { platform } = createChromiumPlatform({
   version: own.get("app-version"),
   isPackaged: !own.has("unpackaged"),
   headless: own.has("headless") || undefined,
+  desk: own.has("desk"),
   devToolsPort: port ? Number(port) : undefined,
   startAgain: () => {
     const env = { ...process.env, PELLOWMARSH_START_TIME: String(Date.now()) };

@@ -3,9 +3,11 @@ import type { Frame } from "../../app/platform/pages.ts";
 import type { AppWindow } from "../../app/platform/windows.ts";
 import type { Desk, DeskQuestion } from "./desk.ts";
 import type { ChromiumPage } from "./page.ts";
+import { ChromiumWindow } from "./window.ts";
+import type { Words } from "./words.ts";
 
 /** The engine's names of what a menu's editing commands do. */
-const EDITING: Partial<Record<MenuCommand, string>> = {
+const EDITING = {
   undo: "Undo",
   redo: "Redo",
   cut: "Cut",
@@ -14,10 +16,13 @@ const EDITING: Partial<Record<MenuCommand, string>> = {
   pasteAndMatchStyle: "PasteAndMatchStyle",
   delete: "Delete",
   selectAll: "SelectAll",
-};
+} as const;
+
+const isEditing = (command: MenuCommand): command is keyof typeof EDITING => command in EDITING;
 
 export interface MenusDeps {
   readonly desk: Desk;
+  readonly words: Words;
   readonly focusedPage: () => ChromiumPage | null;
   readonly quit: () => void;
 }
@@ -28,11 +33,12 @@ interface Choice {
   readonly run: () => void;
 }
 
-/** Menus lie on the desk as rows of buttons. */
+/** Menus open in the window's own page, at the pointer. The application's menu, which only macOS has, is on the desk. */
 export class ChromiumMenus implements Menus {
   readonly #deps: MenusDeps;
   #removeMenu: () => void = () => {};
   #removePopUp: () => void = () => {};
+  #lastPopUp = 0;
 
   constructor(deps: MenusDeps) {
     this.#deps = deps;
@@ -42,42 +48,67 @@ export class ChromiumMenus implements Menus {
     this.#removeMenu();
     this.#removeMenu = () => {};
     if (!entries) return;
-    const choices = this.#choices(entries, this.#deps.focusedPage);
+    const choices = this.#choices(entries, this.#deps.focusedPage).filter((choice) => choice !== null);
     this.#removeMenu = this.#deps.desk.offer(describe("Application menu", choices), (button) =>
       choices[button]?.run(),
     );
   }
 
   popUpMenu(entries: readonly MenuEntry[], window: AppWindow, _frame: Frame | null): void {
-    if (window.isDestroyed) return;
-    // Only one menu can be open, and answering on the desk takes the keyboard away from the page.
+    if (!(window instanceof ChromiumWindow) || window.isDestroyed) return;
+    const page = window.focusedView?.page ?? window.page;
+    const items = this.#choices(entries, () => page);
+    const choices = items.filter((item) => item !== null);
+    // Only one menu can be open.
     this.#removePopUp();
-    const page = this.#deps.focusedPage();
-    const choices = this.#choices(entries, () => page);
-    const close = { label: "Close the menu", isEnabled: true, run: () => {} };
-    this.#removePopUp = this.#deps.desk.ask(describe("Menu", [...choices, close]), (button) =>
-      choices[button]?.run(),
-    );
+    const menu = ++this.#lastPopUp;
+    const remove = () => {
+      for (const stop of stops) stop();
+      window.page.tell({ kind: "closePopUp", menu });
+    };
+    const stops = [
+      this.#deps.desk.ask(describe("Menu", choices), async (button) => {
+        remove();
+        // Until it is closed, it would take what a command types.
+        await window.page.runScript("0").catch(() => {});
+        choices[button]?.run();
+      }),
+      window.popUpChosen.listen((choice) => {
+        if (choice.menu !== menu) return;
+        remove();
+        if (choice.item !== null) items[choice.item]?.run();
+      }),
+      window.closed.listen(remove),
+    ];
+    this.#removePopUp = remove;
+    const shown = items.map((item) => item && { label: item.label, isEnabled: item.isEnabled });
+    const place = { at: page.menuPlace, zoom: window.page.zoom };
+    window.page.tell({ kind: "popUp", popUp: { menu, items: shown, ...place } });
   }
 
-  #choices(entries: readonly MenuEntry[], page: () => ChromiumPage | null, above = ""): readonly Choice[] {
-    return entries.flatMap((entry): readonly Choice[] => {
-      if (entry.kind === "separator") return [];
+  /** What each entry does, separators left empty. Entries of submenus stand in the same row. */
+  #choices(
+    entries: readonly MenuEntry[],
+    page: () => ChromiumPage | null,
+    above = "",
+  ): readonly (Choice | null)[] {
+    return entries.flatMap((entry): readonly (Choice | null)[] => {
+      if (entry.kind === "separator") return [null];
       if (entry.kind === "submenu") return this.#choices(entry.entries, page, `${above}${entry.label} › `);
       const isEnabled = entry.enabled ?? true;
-      if (entry.kind === "action") {
-        return [{ label: above + entry.label, isEnabled, run: () => entry.run() }];
-      }
-      return [{ label: above + entry.command, isEnabled, run: () => this.#run(entry.command, page()) }];
+      if (entry.kind === "action") return [{ label: above + entry.label, isEnabled, run: () => entry.run() }];
+      const { command } = entry;
+      const label = isEditing(command) ? this.#deps.words[command] : command;
+      return [{ label: above + label, isEnabled, run: () => this.#run(command, page()) }];
     });
   }
 
   #run(command: MenuCommand, page: ChromiumPage | null): void {
-    const editing = EDITING[command];
     if (command === "quit") this.#deps.quit();
     else if (!page) return;
-    else if (editing) page.command("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [editing] });
-    else if (command === "resetZoom") page.zoom = 1;
+    else if (isEditing(command)) {
+      page.command("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [EDITING[command]] });
+    } else if (command === "resetZoom") page.zoom = 1;
     else if (command === "zoomIn") page.zoom *= 1.2;
     else if (command === "zoomOut") page.zoom /= 1.2;
     // The others are about windows and panels that the browser leaves to its own buttons.
@@ -85,5 +116,6 @@ export class ChromiumMenus implements Menus {
 }
 
 function describe(title: string, choices: readonly Choice[]): DeskQuestion {
-  return { title, text: "", buttons: choices.map(({ label, isEnabled }) => ({ label, isEnabled })) };
+  const buttons = choices.map(({ label, isEnabled }) => ({ label, isEnabled }));
+  return { title, text: "", buttons, cancelButton: -1 };
 }

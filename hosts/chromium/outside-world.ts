@@ -1,39 +1,56 @@
+import { dirname } from "node:path";
 import type { Clipboard } from "../../app/platform/clipboard.ts";
 import type { FileManager } from "../../app/platform/file-manager.ts";
+import type { Boxes } from "./boxes.ts";
 import type { Browser, Target, TargetOwner } from "./browser.ts";
 import type { Browsers } from "./browsers.ts";
 import type { Desk } from "./desk.ts";
+import { type Command, openCommands, revealCommands, runFirst } from "./desktop-commands.ts";
 import type { ChromiumStorages } from "./storage.ts";
+import type { ChromiumWindow } from "./window.ts";
+import type { ChromiumWindows } from "./windows.ts";
+import type { Words } from "./words.ts";
+
+export interface OutsideWorldDeps {
+  readonly browsers: Browsers;
+  readonly storages: ChromiumStorages;
+  readonly windows: ChromiumWindows;
+  readonly desk: Desk;
+  readonly boxes: Boxes;
+  readonly words: Words;
+  /** Then nothing leaves the browser; all is only noted on the desk. */
+  readonly headless: boolean;
+}
 
 /**
- * Other programs, as far as this host has them. The browser itself plays the system's browser, with cookies of its own,
- * so that signing in on a web page works; the rest is noted on the desk.
+ * Other programs. The browser itself plays the system's browser, with cookies of its own, so that signing in on a web
+ * page works; for the rest the desktop is asked, and where it has no program for something, the user is told.
  */
 export class OutsideWorld implements Clipboard, FileManager {
-  readonly #browsers: Browsers;
-  readonly #storages: ChromiumStorages;
-  readonly #desk: Desk;
-  readonly #headless: boolean;
+  readonly #deps: OutsideWorldDeps;
 
-  constructor(browsers: Browsers, storages: ChromiumStorages, desk: Desk, headless: boolean) {
-    this.#browsers = browsers;
-    this.#storages = storages;
-    this.#desk = desk;
-    this.#headless = headless;
+  constructor(deps: OutsideWorldDeps) {
+    this.#deps = deps;
   }
 
   copyText(text: string): void {
-    this.#desk.note("copyText", text);
+    const { boxes, desk, windows, words } = this.#deps;
+    desk.note("copyText", text);
+    const window = windows.focused ?? windows.allWindows.at(-1) ?? null;
+    void copyIn(window, text).then((isCopied) =>
+      isCopied ? undefined : boxes.tell(window, words.cannotCopy, text),
+    );
   }
 
   async openLink(address: string): Promise<void> {
-    this.#desk.note("openLink", address);
-    if (!/^https?:/i.test(address)) return;
-    const browser = this.#browsers.windows;
-    const context = await this.#storages.openStorage("system browser").contextIn(browser);
+    const { browsers, desk, headless, storages } = this.#deps;
+    desk.note("openLink", address);
+    if (!/^https?:/i.test(address)) return this.#hand(openCommands(address), address);
+    const browser = browsers.windows;
+    const context = await storages.openStorage("system browser").contextIn(browser);
     const target = await browser.createPage(address, context);
     this.#release(browser, target);
-    if (this.#headless) return;
+    if (headless) return;
     const connection = await browser.connection;
     const { windowId } = await connection.browser.send("Browser.getWindowForTarget", { targetId: target.id });
     const bounds = { left: 60, top: 60, width: 1100, height: 800 };
@@ -42,12 +59,21 @@ export class OutsideWorld implements Clipboard, FileManager {
   }
 
   async openPath(path: string): Promise<string> {
-    this.#desk.note("openPath", path);
+    this.#deps.desk.note("openPath", path);
+    await this.#hand(openCommands(path), path);
     return "";
   }
 
   revealPath(path: string): void {
-    this.#desk.note("revealPath", path);
+    this.#deps.desk.note("revealPath", path);
+    void this.#hand([...revealCommands(path), ...openCommands(dirname(path))], path);
+  }
+
+  /** Whoever cannot be shown something is told where it is. */
+  async #hand(commands: readonly Command[], what: string): Promise<void> {
+    const { boxes, headless, windows, words } = this.#deps;
+    if (headless || (await runFirst(commands))) return;
+    void boxes.tell(windows.focused ?? windows.allWindows.at(-1) ?? null, words.cannotOpen, what);
   }
 
   /** Such a page, and every page that it opens, is left to itself. */
@@ -60,5 +86,28 @@ export class OutsideWorld implements Clipboard, FileManager {
     };
     browser.owners.set(target.id, owner);
     target.session.command("Runtime.runIfWaitingForDebugger");
+  }
+}
+
+/** The browser has the system's clipboard; only a page can put something there. */
+async function copyIn(window: ChromiumWindow | null, text: string): Promise<boolean> {
+  const top = window?.page.topFrame;
+  const context = top && window.page.target.contextOf(top.id);
+  if (!context) return false;
+  const expression = `{
+    addEventListener("beforecopy", (event) => event.preventDefault(), { capture: true, once: true });
+    addEventListener("copy", (event) => {
+      event.clipboardData.setData("text/plain", ${JSON.stringify(text)});
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    }, { capture: true, once: true });
+    document.execCommand("copy");
+  }`;
+  try {
+    const where = { contextId: context.id, userGesture: true };
+    const { result } = await context.session.send("Runtime.evaluate", { expression, ...where });
+    return result.value === true;
+  } catch {
+    return false;
   }
 }

@@ -1,5 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import type { Plain } from "../../app/platform/events.ts";
+import type { Answer } from "./boxes.ts";
 import type { ChromiumPage } from "./page.ts";
 import type { Session } from "./protocol.ts";
 import { fromWire } from "./wire.ts";
@@ -7,7 +8,7 @@ import { fromWire } from "./wire.ts";
 /** Answers everything for which a page stands still: alerts, questions of the application's scripts, and its own end. */
 export class PageDialogs {
   readonly #page: ChromiumPage;
-  #takeFromDesk: (() => void) | null = null;
+  #open = new AbortController();
 
   constructor(page: ChromiumPage) {
     this.#page = page;
@@ -26,21 +27,15 @@ export class PageDialogs {
       return this.#question(dialog, reply);
     }
     if (options.dialogs === "off") return reply(false);
-    const question = {
-      title: `${this.#page.url} says`,
-      text: dialog.message,
-      field: dialog.type === "prompt" ? (dialog.defaultPrompt ?? "") : undefined,
-      isInBrowser: true,
-      buttons: dialog.type === "alert" ? [{ label: "OK" }] : [{ label: "OK" }, { label: "Cancel" }],
-    };
-    this.#takeFromDesk = services.desk.ask(question, (button, field) => reply(button === 0, field));
+    this.#open = new AbortController();
+    const { signal } = this.#open;
+    void this.#ask(dialog, signal).then(({ button, field }) => signal.aborted || reply(button === 0, field));
   }
 
-  /** Whoever answered: the desk, the user in the browser's own box, or a DevTools client. */
+  /** Whoever answered: the user, the desk, or a DevTools client. */
   closed(): void {
     this.isOpen = false;
-    this.#takeFromDesk?.();
-    this.#takeFromDesk = null;
+    this.#open.abort();
   }
 
   #question(
@@ -65,11 +60,31 @@ export class PageDialogs {
     }
     const answer = unloadRule.answer?.() ?? "stay";
     if (typeof answer === "string") return reply(answer === "leave");
-    const { title, message, detail = "", leaveButton, stayButton } = answer;
-    const buttons = [{ label: stayButton }, { label: leaveButton }];
-    services.desk.ask({ title, text: `${message}\n\n${detail}`.trim(), buttons }, (button) => {
+    const { title, message, detail, leaveButton, stayButton } = answer;
+    const buttons = { buttons: [stayButton, leaveButton], defaultButton: 0, cancelButton: 0 };
+    const question = { kind: "question", title, message, detail, ...buttons } as const;
+    void services.boxes.ask(this.#page.window, question).then(({ button }) => {
       answer.answered?.(button === 1);
       reply(button === 1);
+    });
+  }
+
+  /** The browser shows a window's alerts by itself. Those of a view nobody would see. */
+  #ask(dialog: Protocol.Page.JavascriptDialogOpeningEvent, signal: AbortSignal): Promise<Answer> {
+    const { place, services, url, window } = this.#page;
+    const { type, message, defaultPrompt = "" } = dialog;
+    const labels = type === "alert" ? [services.words.ok] : [services.words.ok, services.words.cancel];
+    const field = type === "prompt" ? defaultPrompt : undefined;
+    const cancelButton = labels.length - 1;
+    if (place.kind === "view") {
+      const buttons = { buttons: labels, defaultButton: 0, cancelButton };
+      return services.boxes.ask(window, { kind: "info", title: url, message, field, ...buttons }, signal);
+    }
+    return new Promise((resolve) => {
+      const buttons = labels.map((label) => ({ label }));
+      const question = { title: url, text: message, field, buttons, cancelButton };
+      const takeFromDesk = services.desk.ask(question, (button, text) => resolve({ button, field: text }));
+      signal.addEventListener("abort", takeFromDesk);
     });
   }
 }

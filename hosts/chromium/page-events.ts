@@ -167,6 +167,8 @@ export function receiveFromPage(page: ChromiumPage, message: FromPage, context: 
     if (!refused(page.keyPressed, message.press)) {
       page.keys.add(sendKey(context.session, "down", message.press, true));
     }
+  } else if (message.kind === "darkness") {
+    services.theme.seen(message.isDark);
   } else if (message.kind === "mouse") {
     page.mousePressed.raise();
   } else if (message.kind === "press") {
@@ -174,6 +176,7 @@ export function receiveFromPage(page: ChromiumPage, message: FromPage, context: 
   } else if (message.kind === "form") {
     page.sentForm = message.form;
   } else if (message.kind === "menu") {
+    page.menuPlace = page.place.kind === "window" ? message.place : null;
     page.menuRequested.raise({ ...message.menu, link: addressToShell(message.menu.link), frame });
   } else {
     page.place.heard(message);

@@ -1,8 +1,10 @@
 import type { BridgeHub } from "../common/bridge-hub.ts";
+import type { Boxes } from "./boxes.ts";
 import type { Desk } from "./desk.ts";
 import type { Frames } from "./frames.ts";
 import type { ChromiumPage } from "./page.ts";
 import type { ChromiumTheme } from "./theme.ts";
+import type { Words } from "./words.ts";
 
 /** What all pages of one host share. */
 export interface PageServices {
@@ -10,6 +12,8 @@ export interface PageServices {
   readonly pages: Set<ChromiumPage>;
   readonly bridge: BridgeHub;
   readonly desk: Desk;
+  readonly boxes: Boxes;
+  readonly words: Words;
   readonly theme: ChromiumTheme;
   /** The bundled page script. */
   readonly pageCode: string;

@@ -22,7 +22,7 @@ import { type Command, type ParametersOf, SessionClosed } from "./protocol.ts";
 import type { ChromiumStorage } from "./storage.ts";
 import { notSupported } from "./unsupported.ts";
 import { Watchdog } from "./watchdog.ts";
-import type { FromPage, PageSetup, SentForm, ToPage } from "./wire.ts";
+import type { FromPage, MenuPlace, PageSetup, SentForm, ToPage } from "./wire.ts";
 
 /** What a page needs of the window or view that it belongs to. */
 export interface PagePlace {
@@ -69,6 +69,8 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   popup: Omit<WindowRequest, "offer"> = { url: "", request: null };
   /** The form that it last sent anywhere. */
   sentForm: SentForm | null = null;
+  /** Where the user last asked for a menu; unknown in a view. */
+  menuPlace: MenuPlace | null = null;
 
   readonly #browser: Browser;
   readonly #watchdog = new Watchdog(this);

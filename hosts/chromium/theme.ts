@@ -1,18 +1,14 @@
 import type { Protocol } from "devtools-protocol";
 import type { Bounds } from "../../app/platform/events.ts";
 import type { Theme } from "../../app/platform/theme.ts";
-
-/** What the browser says about the desktop that it runs on. */
-export interface Surroundings {
-  readonly isDark: boolean;
-  readonly workArea: Bounds;
-}
+import { areaOf } from "./place.ts";
 
 export class ChromiumTheme implements Theme {
-  /** Until the browser has told: it starts while the application already works. */
-  surroundings: Surroundings = { isDark: false, workArea: { x: 0, y: 0, width: 1600, height: 1000 } };
+  /** What each display leaves to windows, the main one first. A guess until the browser has started and told. */
+  workAreas: readonly [Bounds, ...Bounds[]] = [{ x: 0, y: 0, width: 1600, height: 1000 }];
   readonly #changed: () => void;
   #source: "light" | "dark" | "system" = "system";
+  #isSystemDark = false;
 
   constructor(changed: () => void) {
     this.#changed = changed;
@@ -24,12 +20,16 @@ export class ChromiumTheme implements Theme {
   }
 
   get isDark(): boolean {
-    return this.#source === "system" ? this.surroundings.isDark : this.#source === "dark";
+    return this.#source === "system" ? this.#isSystemDark : this.#source === "dark";
   }
 
-  /** The browser tells of one display only. */
-  workAreaFor(): Bounds {
-    return this.surroundings.workArea;
+  /** A page tells what it sees; that is the system's choice unless the application has made one. */
+  seen(isDark: boolean): void {
+    if (this.#source === "system") this.#isSystemDark = isDark;
+  }
+
+  workAreaFor(bounds: Bounds): Bounds {
+    return areaOf(bounds, this.workAreas);
   }
 
   /** What every page is told; an empty value leaves the choice to the system. */

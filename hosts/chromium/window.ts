@@ -1,4 +1,5 @@
 import type { Protocol } from "devtools-protocol";
+import { Signal } from "../../app/core/signal.ts";
 import type { Bounds, Size } from "../../app/platform/events.ts";
 import type { View } from "../../app/platform/views.ts";
 import type { AppWindow, WindowOptions } from "../../app/platform/windows.ts";
@@ -8,7 +9,7 @@ import type { Browser } from "./browser.ts";
 import { ChromiumPage, type PageParts, type PagePlace } from "./page.ts";
 import { ChromiumView } from "./view.ts";
 import type { ChromiumWindows } from "./windows.ts";
-import type { FromPage } from "./wire.ts";
+import type { FromPage, PopUpChoice } from "./wire.ts";
 
 /**
  * A browser window. The browser cannot hide one: a window that was never shown stands there with its bare background, and
@@ -23,7 +24,8 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
   readonly #windows: ChromiumWindows;
   readonly #browser: Browser;
   readonly #views: ChromiumView[] = [];
-  #bounds: Bounds;
+  /** Null until the window stands somewhere: then it opens in the middle. */
+  #bounds: Bounds | null = null;
   /** The application has given the window up; the browser may need a moment to close it. */
   #isEnding = false;
   #isVisible = false;
@@ -35,6 +37,11 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
   focusedView: ChromiumView | null = null;
   /** What the page last said about its focus, also while the window counts as hidden. */
   hasPageFocus = false;
+  /** What stands over this window and has to be answered first, the topmost last. */
+  readonly #above: Focusable[] = [];
+  /** A menu in this window has been closed. */
+  readonly popUpChosen = new Signal<PopUpChoice>();
+  #leaveParent = () => {};
 
   constructor(windows: ChromiumWindows, options: WindowOptions, parts: Omit<PageParts, "place" | "options">) {
     super();
@@ -42,10 +49,13 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
     this.#windows = windows;
     this.#browser = parts.browser;
     this.options = options;
-    this.#bounds = this.#centred(options.size);
     this.page = new ChromiumPage({ ...parts, place: this, options: options.page });
     if (options.background) this.setBackground(options.background);
-    this.bounds = this.#bounds;
+    this.page.target.ready
+      .then(() => {
+        this.bounds = { ...this.bounds };
+      })
+      .catch(() => {});
   }
 
   get isDestroyed(): boolean {
@@ -82,7 +92,8 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
   }
 
   get bounds(): Bounds {
-    return this.isDestroyed ? { x: 0, y: 0, width: 0, height: 0 } : this.#bounds;
+    if (this.isDestroyed) return { x: 0, y: 0, width: 0, height: 0 };
+    return this.#bounds ?? this.#windows.placeFor(this.options.size, this.options.parent);
   }
 
   set bounds(bounds: Bounds) {
@@ -97,11 +108,11 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
   }
 
   set contentSize({ width, height }: Size) {
-    this.bounds = { ...this.#bounds, width, height };
+    this.bounds = { ...this.bounds, width, height };
   }
 
   center(): void {
-    this.bounds = this.#centred(this.#bounds);
+    this.bounds = this.#windows.placeFor(this.bounds, null);
   }
 
   show(): void {
@@ -110,7 +121,7 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
       this.#isVisible = true;
       if (this.#isPutAway) this.#move({ windowState: "normal" });
       this.#isPutAway = false;
-      this.#blockParent(true);
+      this.#standOverParent();
       this.changed.raise("shown");
     }
     this.focus();
@@ -121,13 +132,30 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
     this.#isVisible = false;
     this.#isPutAway = true;
     this.#move({ windowState: "minimized" });
-    this.#blockParent(false);
+    this.#leaveParent();
     this.changed.raise("hidden");
     this.#windows.left(this);
   }
 
   restore(): void {
     if (this.isMinimized || this.isFullScreen) this.#move({ windowState: "normal" });
+  }
+
+  /** Gives neither input nor the focus to this window until the answer is called. */
+  standBehind(other: Focusable): () => void {
+    this.#above.push(other);
+    this.#setInput();
+    return () => {
+      const index = this.#above.indexOf(other);
+      if (index < 0) return;
+      this.#above.splice(index, 1);
+      this.#setInput();
+    };
+  }
+
+  /** What has to be answered before this window. */
+  get above(): Focusable | undefined {
+    return this.#above.at(-1);
   }
 
   focus(): void {
@@ -152,17 +180,23 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
   }
 
   close(): void {
-    if (this.mayClose()) this.destroy();
+    if (this.agreesToClose()) this.destroy();
   }
 
-  /** Answers whether the window is now going. */
-  mayClose(): boolean {
+  /** Asks the application. */
+  agreesToClose(): boolean {
     return !this.isDestroyed && !refused(this.closing, {});
+  }
+
+  mayClose(): boolean {
+    if (!this.above) return this.agreesToClose();
+    this.above.focus();
+    return false;
   }
 
   destroy(): void {
     if (this.isDestroyed) return;
-    this.#blockParent(false);
+    this.#leaveParent();
     for (const child of this.#windows.childrenOf(this)) child.destroy();
     this.#isEnding = true;
     this.page.close({ askPage: false });
@@ -199,7 +233,7 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
 
   applyZoom(factor: number): void {
     this.page.target.ready
-      .then(({ id }) => this.#browser.zoom.set(id, factor))
+      .then(({ id }) => this.#browser.extension.zoom(id, factor))
       .catch((error: Error) => this.isDestroyed || this.page.services.log(`Zoom: ${error.message}`));
   }
 
@@ -209,12 +243,13 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
     else if (message.kind === "focus") this.#windows.pageFocus(this, message.hasFocus);
     else if (message.kind === "shape") this.#shapeChanged(message);
     else if (message.kind === "visibility") void this.#readState();
+    else if (message.kind === "popUpChoice") this.popUpChosen.raise(message);
     else if ("view" in message) this.#views.find(({ id }) => id === message.view)?.heard(message);
   }
 
   /** The browser has closed the window, whoever wanted it. */
   ended(): void {
-    this.#blockParent(false);
+    this.#leaveParent();
     for (const view of [...this.#views]) this.removeView(view);
     for (const child of this.#windows.childrenOf(this)) child.destroy();
     this.#windows.ended(this);
@@ -238,8 +273,9 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
   #shapeChanged({ x, y, width, height }: Extract<FromPage, { kind: "shape" }>): void {
     const factor = this.page.zoom;
     const size = { width: Math.round(width * factor), height: Math.round(height * factor) };
-    const hasNewSize = size.width !== this.#bounds.width || size.height !== this.#bounds.height;
-    this.#bounds = this.#isVisible ? { x, y, ...size } : { ...this.#bounds, ...size };
+    const { bounds } = this;
+    const hasNewSize = size.width !== bounds.width || size.height !== bounds.height;
+    this.#bounds = this.#isVisible ? { x, y, ...size } : { ...bounds, ...size };
     if (hasNewSize) this.changed.raise("resized");
     // A new zoom looks like a new size to the page, and its views must stay where they are.
     this.placeViews();
@@ -261,19 +297,16 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
     if (!this.isDestroyed) this.page.target.move(bounds);
   }
 
-  #blockParent(isBlocked: boolean): void {
+  #standOverParent(): void {
     const { parent, modal } = this.options;
-    if (!modal || !(parent instanceof ChromiumWindow)) return;
-    parent.page.command("Input.setIgnoreInputEvents", { ignore: isBlocked });
+    if (modal && parent instanceof ChromiumWindow) this.#leaveParent = parent.standBehind(this);
   }
 
-  #centred({ width, height }: Size): Bounds {
-    const area = this.#windows.workArea;
-    return {
-      x: area.x + Math.max(0, Math.round((area.width - width) / 2)),
-      y: area.y + Math.max(0, Math.round((area.height - height) / 2)),
-      width,
-      height,
-    };
+  #setInput(): void {
+    this.page.command("Input.setIgnoreInputEvents", { ignore: this.#above.length > 0 });
   }
+}
+
+interface Focusable {
+  focus(): void;
 }

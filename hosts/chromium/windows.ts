@@ -1,10 +1,10 @@
 import { Signal } from "../../app/core/signal.ts";
-import type { Bounds } from "../../app/platform/events.ts";
+import type { Bounds, Size } from "../../app/platform/events.ts";
 import type { AppWindow, WindowOptions, Windows } from "../../app/platform/windows.ts";
 import type { Browsers } from "./browsers.ts";
-import type { DeskPage } from "./desk-page.ts";
 import type { ChromiumPage } from "./page.ts";
 import type { PageServices } from "./page-services.ts";
+import { centred } from "./place.ts";
 import type { ChromiumStorage, ChromiumStorages } from "./storage.ts";
 import { ChromiumWindow } from "./window.ts";
 
@@ -12,7 +12,6 @@ export interface WindowsDeps {
   readonly services: PageServices;
   readonly browsers: Browsers;
   readonly storages: ChromiumStorages;
-  readonly deskPage: () => DeskPage;
   /** Without a display nobody else gives and takes the focus, so the host does. */
   readonly headless: boolean;
 }
@@ -41,19 +40,23 @@ export class ChromiumWindows implements Windows {
     return window && !window.isDestroyed ? (window.focusedView?.page ?? window.page) : null;
   }
 
-  get workArea(): Bounds {
-    return this.#deps.services.theme.surroundings.workArea;
+  /** In the middle of the parent, or else of the screen. */
+  placeFor(size: Size, parent: AppWindow | null | undefined): Bounds {
+    const { theme } = this.#deps.services;
+    const over = parent && !parent.isDestroyed ? parent.bounds : null;
+    const area = over ? theme.workAreaFor(over) : theme.workAreas[0];
+    return centred(size, over ?? area, area);
   }
 
   createWindow(options: WindowOptions): ChromiumWindow {
-    const { services, browsers, storages, deskPage } = this.#deps;
+    const { services, browsers, storages } = this.#deps;
     const storage = (options.page.storage ?? storages.mainStorage) as ChromiumStorage;
     const browser = browsers.windows;
     const target =
       storage === storages.mainStorage
-        ? deskPage().openWindow()
+        ? browsers.openWindow(() => window.bounds)
         : storage.contextIn(browser).then((context) => browser.createPage("about:blank", context));
-    const window = new ChromiumWindow(this, options, { services, browser, target, storage });
+    const window: ChromiumWindow = new ChromiumWindow(this, options, { services, browser, target, storage });
     this.#all.push(window);
     return window;
   }
@@ -67,6 +70,11 @@ export class ChromiumWindows implements Windows {
     setImmediate(() => {
       if (this.#deps.headless || window.hasPageFocus) this.#focus(window);
     });
+  }
+
+  /** Who turns to a window that waits for an answer gets to see what it waits for. */
+  turnedTo(pageId: string): void {
+    this.allWindows.find(({ page }) => page.topFrame?.id === pageId)?.above?.focus();
   }
 
   /** A page has noticed that its window got or lost the focus. */

@@ -4,8 +4,8 @@ import type { KeyPress, MenuRequest, PageScript } from "../../app/platform/pages
 
 /** What the host puts in front of the bundled page script. */
 export interface PageSetup {
-  /** The isolated world of a page, the page's own world, or the desk. */
-  readonly world: "host" | "page" | "desk";
+  /** The isolated world of a page, or the page's own. */
+  readonly world: "host" | "page";
   /** A random name that only the two worlds of one page know. */
   readonly secret: string;
   readonly script: PageScript | null;
@@ -51,6 +51,30 @@ export interface SentForm {
   readonly contentType: string;
 }
 
+/** Where on the screen a menu was asked for. */
+export interface MenuPlace {
+  readonly x: number;
+  readonly y: number;
+  /** With the keyboard, not the mouse. */
+  readonly isByKey: boolean;
+}
+
+/** A menu at the pointer. */
+export interface PopUp {
+  readonly menu: number;
+  /** A separator is null. */
+  readonly items: readonly ({ readonly label: string; readonly isEnabled: boolean } | null)[];
+  /** Null for where the user last pressed the mouse. */
+  readonly at: MenuPlace | null;
+  readonly zoom: number;
+}
+
+export interface PopUpChoice {
+  readonly menu: number;
+  /** Null when the menu was closed without one. */
+  readonly item: number | null;
+}
+
 /** From a page to the main process. */
 export type FromPage =
   | { readonly kind: "started" }
@@ -75,15 +99,16 @@ export type FromPage =
   | { readonly kind: "key"; readonly press: WireKey }
   | { readonly kind: "mouse" }
   | { readonly kind: "press" }
-  | { readonly kind: "menu"; readonly menu: WireMenu }
+  | { readonly kind: "menu"; readonly menu: WireMenu; readonly place: MenuPlace }
+  | ({ readonly kind: "popUpChoice" } & PopUpChoice)
+  | { readonly kind: "darkness"; readonly isDark: boolean }
   | { readonly kind: "form"; readonly form: SentForm }
   | { readonly kind: "cursor"; readonly cursor: string }
   | { readonly kind: "viewPointer"; readonly view: number; readonly pointer: WirePointer }
   | { readonly kind: "viewKey"; readonly view: number; readonly type: "down" | "up"; readonly press: WireKey }
   | { readonly kind: "viewText"; readonly view: number; readonly text: string; readonly isComposing: boolean }
   | { readonly kind: "viewFocus"; readonly view: number; readonly hasFocus: boolean }
-  | { readonly kind: "viewDrawn"; readonly view: number; readonly frame: number }
-  | { readonly kind: "desk"; readonly item: number; readonly button: number; readonly field: string };
+  | { readonly kind: "viewDrawn"; readonly view: number; readonly frame: number };
 
 /** From the main process to a page. */
 export type ToPage =
@@ -95,17 +120,8 @@ export type ToPage =
   | { readonly kind: "focusView"; readonly view: number | null }
   | { readonly kind: "viewCursor"; readonly view: number; readonly cursor: string }
   | { readonly kind: "drawView"; readonly view: number; readonly frame: number; readonly jpeg: string }
-  | { readonly kind: "desk"; readonly cards: readonly DeskCard[] };
-
-/** One thing on the desk that a person can answer. */
-export interface DeskCard {
-  readonly item: number;
-  readonly title: string;
-  readonly text: string;
-  /** A text field with this content, for a path or an answer. */
-  readonly field: string | null;
-  readonly buttons: readonly { readonly label: string; readonly isEnabled: boolean }[];
-}
+  | { readonly kind: "popUp"; readonly popUp: PopUp }
+  | { readonly kind: "closePopUp"; readonly menu: number };
 
 /** Plain data as text. Bytes, lists with `undefined` and odd numbers arrive as they left, unlike in bare JSON. */
 export function toWire(value: unknown): string {

@@ -4,11 +4,11 @@
  */
 import { exposeDesktopBridge } from "../../../app/bridge/page/desktop-bridge.ts";
 import type { PageSetup } from "../wire.ts";
-import { startDesk } from "./desk.ts";
 import { putUpExposedObjects } from "./exposure.ts";
 import { HostLine } from "./host-line.ts";
 import { holdKeys } from "./keys.ts";
 import { ChromiumPageHost } from "./page-host.ts";
+import { PopUpMenu } from "./popup-menu.ts";
 import { ViewCanvases } from "./view-canvases.ts";
 import { watchPage } from "./watch-page.ts";
 
@@ -16,14 +16,14 @@ declare const hostSetup: PageSetup;
 
 if (hostSetup.world === "page") {
   putUpExposedObjects(hostSetup.secret);
-} else if (hostSetup.world === "desk") {
-  startDesk(new HostLine());
 } else {
   const line = new HostLine();
   if (hostSetup.script === "bridge") exposeDesktopBridge(new ChromiumPageHost(line, hostSetup.secret));
   watchPage(line, hostSetup.place);
   if (hostSetup.place === "window") {
-    const canvases = window === window.top ? new ViewCanvases(line) : null;
+    const isTop = window === window.top;
+    if (isTop) new PopUpMenu(line);
+    const canvases = isTop ? new ViewCanvases(line) : null;
     holdKeys(line, (target) => canvases?.owns(target) ?? false);
   }
   line.tell({ kind: "started" });

@@ -4,22 +4,22 @@ import { type FromPage, fromWire, type ToPage, toWire } from "../wire.ts";
 declare function hostCall(text: string): void;
 
 /** The line between the host's script in a page and the main process. */
-export class HostLine {
-  readonly #listeners: ((message: ToPage) => void)[] = [];
+export class HostLine<Out = FromPage, In = ToPage> {
+  readonly #listeners: ((message: In) => void)[] = [];
 
   constructor() {
     // The main process calls this function by its name.
     Reflect.set(globalThis, "hostReceive", (text: string) => {
-      const message = fromWire(text) as ToPage;
+      const message = fromWire(text) as In;
       for (const listener of this.#listeners) listener(message);
     });
   }
 
-  tell(message: FromPage): void {
+  tell(message: Out): void {
     hostCall(toWire(message));
   }
 
-  listen(listener: (message: ToPage) => void): void {
+  listen(listener: (message: In) => void): void {
     this.#listeners.push(listener);
   }
 }

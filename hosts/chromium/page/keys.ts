@@ -36,7 +36,8 @@ function isCommand(event: KeyboardEvent): boolean {
 /** What a page leaves of these keys would reload it, open a tab or zoom: that is for the application alone. */
 function keepFromBrowser(event: KeyboardEvent): void {
   const own = isEditable(event.target) ? EDITING_KEYS : READING_KEYS;
-  if (!event.altKey && own.includes(event.key)) return;
+  const isForMenu = event.key === "F10" && event.shiftKey;
+  if (isForMenu || (!event.altKey && own.includes(event.key))) return;
   // Added only now, it comes after every listener that the page has on its window.
   addEventListener("keydown", (last) => last.preventDefault(), { once: true });
 }

@@ -16,7 +16,9 @@ export function watchPage(line: HostLine, place: "window" | "view"): void {
     // A page that has its own menu prevents the event.
     if (!event.isTrusted || event.defaultPrevented) return;
     event.preventDefault();
-    line.tell({ kind: "menu", menu: describeMenu(event) });
+    if (window !== window.top) keepFocusForMenu();
+    const { screenX: x, screenY: y, button } = event;
+    line.tell({ kind: "menu", menu: describeMenu(event), place: { x, y, isByKey: button !== 2 } });
   });
   for (const name of ["dragover", "drop"] as const) {
     addEventListener(name, (event) => {
@@ -34,6 +36,10 @@ export function watchPage(line: HostLine, place: "window" | "view"): void {
   requestAnimationFrame(() => line.tell({ kind: "painted" }));
   if (place === "view") return watchCursor(line);
 
+  const darkness = matchMedia("(prefers-color-scheme: dark)");
+  const tellDarkness = () => line.tell({ kind: "darkness", isDark: darkness.matches });
+  tellDarkness();
+  darkness.addEventListener("change", tellDarkness);
   const tellFocus = () => line.tell({ kind: "focus", hasFocus: document.hasFocus() });
   const tellShape = () =>
     line.tell({ kind: "shape", width: innerWidth, height: innerHeight, x: screenX, y: screenY });
@@ -48,6 +54,15 @@ export function watchPage(line: HostLine, place: "window" | "view"): void {
   );
   // The question that follows is the only moment at which closing can still be stopped.
   addEventListener("beforeunload", (event) => event.preventDefault());
+}
+
+/** A frame forgets which of its fields had the focus while a menu of the window above it has the keyboard. */
+function keepFocusForMenu(): void {
+  const focused = document.activeElement;
+  if (!(focused instanceof HTMLElement)) return;
+  addEventListener("focus", () => document.activeElement === document.body && focused.focus(), {
+    once: true,
+  });
 }
 
 function watchCursor(line: HostLine): void {

@@ -1,0 +1,50 @@
+/**
+ * The outside services in one process. Prints one line of JSON with their addresses when they listen, and ends when its
+ * standard input ends: whoever started it has gone. Ctrl-C in a terminal is meant for the application.
+ */
+import { once } from "node:events";
+import { createServer, type Server } from "node:http";
+import { Control } from "../common/control.ts";
+import { type Route, respond } from "../common/http.ts";
+import { prepareServices } from "./place.ts";
+import { siteRoutes } from "./site/site.ts";
+
+function serve(control: Control, routes: readonly Route[]): Server {
+  return createServer((request, response) => void respond(control, routes, request, response));
+}
+
+/** Another start of the application may still have the port; it is ours as soon as that one ends. */
+async function listen(server: Server, address: string): Promise<void> {
+  const port = Number(new URL(address).port);
+  for (let isFirst = true; ; isFirst = false) {
+    server.listen(port, "127.0.0.1");
+    try {
+      await once(server, "listening");
+      return;
+    } catch (error) {
+      if (!(error instanceof Error && "code" in error && error.code === "EADDRINUSE")) throw error;
+      if (isFirst) process.stderr.write(`services: waiting for port ${port}, which is in use\n`);
+      await new Promise((resolve) => setTimeout(resolve, 500));
+    }
+  }
+}
+
+async function main(): Promise<void> {
+  const directory = process.env.PELLOWMARSH_COMPANIONS;
+  if (!directory) throw new Error("PELLOWMARSH_COMPANIONS must name a control directory.");
+  process.on("SIGINT", () => {});
+  process.stdin.resume().once("close", () => process.exit(0));
+  const place = await prepareServices(directory);
+  const site = new Control("site");
+  await Promise.all([
+    listen(serve(site, siteRoutes(place.neighbour, site)), place.site),
+    listen(serve(site, siteRoutes(place.site, site)), place.neighbour),
+  ]);
+  const { certificateKey: _, ...addresses } = place;
+  process.stdout.write(`${JSON.stringify(addresses)}\n`);
+}
+
+main().catch((error: unknown) => {
+  process.stderr.write(`services: ${error instanceof Error ? error.message : "failed"}\n`);
+  process.exit(1);
+});

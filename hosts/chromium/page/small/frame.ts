@@ -1,0 +1,59 @@
+import type { FromSmallWindow, ToSmallWindow } from "../../small-wire.ts";
+import type { HostLine } from "../host-line.ts";
+import { make } from "../look.ts";
+
+export type SmallLine = HostLine<FromSmallWindow, ToSmallWindow>;
+
+/** What all small windows look like. */
+export const FRAME = `
+html { height: 100%; background: var(--panel); }
+body { margin: 0; min-height: 100%; cursor: default; user-select: none; }
+h1 { margin: 0; font-size: 15px; line-height: 1.4; font-weight: 620; }
+h1, p { overflow-wrap: anywhere; white-space: pre-line; text-wrap: pretty; user-select: text; }
+p { margin: 6px 0 0; }
+:focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
+input {
+  width: 100%; padding: 7px 10px; font: inherit; color: inherit;
+  border: 1px solid var(--line); border-radius: 8px; background: var(--field);
+}
+footer { display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 10px; }
+input:focus-visible { outline-offset: -1px; }
+button {
+  min-width: 88px; padding: 6px 16px; font: inherit; line-height: 20px; color: inherit;
+  border: 1px solid var(--line); border-radius: 8px; background: var(--panel);
+}
+button:hover { border-color: var(--accent); }
+button.main { border-color: transparent; background: var(--accent); color: var(--on-accent); font-weight: 600; }
+button.main:hover { filter: brightness(1.08); }
+button:disabled { opacity: 0.5; }
+@media (forced-colors: active) { button.main { border-color: ButtonBorder; } }
+`;
+
+/** A row of buttons, between which the arrow keys move too. */
+export function buttonRow(
+  labels: readonly string[],
+  main: number,
+  pressed: (button: number) => void,
+): HTMLElement {
+  const buttons = labels.map((textContent, index) =>
+    make("button", {
+      type: "button",
+      textContent,
+      className: index === main ? "main" : "",
+      onclick: () => pressed(index),
+    }),
+  );
+  const row = make("footer", {}, ...buttons);
+  row.addEventListener("keydown", ({ key }) => {
+    const step = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 }[key];
+    const at = buttons.indexOf(document.activeElement as HTMLButtonElement);
+    if (step) buttons[(at + step + buttons.length) % buttons.length]?.focus();
+  });
+  return row;
+}
+
+export function onEscape(act: () => void): void {
+  addEventListener("keydown", (event) => {
+    if (event.key === "Escape" && !event.isComposing) act();
+  });
+}
