@@ -74,6 +74,16 @@ it("trusts neither a child frame, another window, a page without a gateway addre
   expect(checks.trustedMainWindowPageIpc(sender)).toBe(false);
 });
 
+it("lets the Control UI reach its open pages while there is no gateway, but not under a foreign one", () => {
+  const mayReach = () => checks.isTrusted("openWorkbench", at(CONTROL_UI));
+  const states = [mayReach()];
+  gateway.owned = false;
+  states.push(mayReach());
+  gateway.url = "";
+  states.push(mayReach(), checks.isTrusted("controlUi", at(CONTROL_UI)));
+  expect(states).toEqual([true, false, true, false]);
+});
+
 it("knows only the current onboarding window", () => {
   const earlier = host.windows.createWindow({ size: { width: 1, height: 1 }, page });
   onboarding = host.windows.createWindow({ size: { width: 1, height: 1 }, page });

@@ -1,6 +1,7 @@
 import { posix, win32 } from "node:path";
 import { fileURLToPath } from "node:url";
 import { isDesktopRendererDocumentUrl } from "../core/renderer-address.ts";
+import { isForeignGateway } from "../gateway/gateway-state.ts";
 import type { Sender } from "../platform/bridge.ts";
 import type { Frame } from "../platform/pages.ts";
 import type { AppWindow } from "../platform/windows.ts";
@@ -40,7 +41,8 @@ export class SenderChecks {
       case "controlUi":
         return this.trustedControlUiIpc(sender);
       case "openWorkbench":
-        return this.#isGatewayOursOrNone && this.trustedMainWindowControlIpc(sender);
+        // Between two gateways of ours the Control UI must still reach the pages that it has open.
+        return !isForeignGateway(this.#deps.gateway) && this.trustedMainWindowControlIpc(sender);
       case "recoveryPage":
         return this.trustedRecoveryIpc(sender);
       case "onboardingPage":
@@ -83,11 +85,6 @@ export class SenderChecks {
   trustedOnboardingIpc(sender: Sender): boolean {
     const frame = topFrameOf(this.#deps.currentOnboardingWindow(), sender);
     return frame?.url.startsWith("data:text/html") ?? false;
-  }
-
-  /** Between two gateways of ours the Control UI must still reach the pages that it has open. */
-  get #isGatewayOursOrNone(): boolean {
-    return this.#deps.gateway.owned || this.#deps.gateway.url === "";
   }
 
   /** A page of ours, or the one that the published gateway itself serves. */

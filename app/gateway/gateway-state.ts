@@ -23,6 +23,11 @@ export function initialGatewayState(): GatewayState {
   return { url: "", port: 0, owned: false, status: "starting", logPath: "", sandboxUpgrade: null };
 }
 
+/** Somebody else's gateway has the place of ours. Between two of ours there is none. */
+export function isForeignGateway({ owned, url }: Pick<GatewayState, "owned" | "url">): boolean {
+  return !owned && url !== "";
+}
+
 /** What the Control UI learns of the gateway. */
 export interface DesktopGatewayConnectionSnapshot {
   readonly schemaVersion: 1;

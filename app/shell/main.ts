@@ -7,6 +7,7 @@ import { createGround } from "../core/ground.ts";
 import { DESKTOP_RENDERER_SCHEME } from "../core/renderer-address.ts";
 import { fileHandlers } from "../files/file-actions.ts";
 import { createGateway } from "../gateway/gateway.ts";
+import { isForeignGateway } from "../gateway/gateway-state.ts";
 import { createMaintenance } from "../maintenance/maintenance.ts";
 import { DesktopRecoveryState } from "../maintenance/recovery-state.ts";
 import { Onboarding } from "../onboarding/onboarding.ts";
@@ -46,8 +47,8 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     gatewayState: () => gateway.connection.gatewayState,
     currentMainWindow: () => windows.currentMainWindow(),
     sendToControlUi: (event) => {
-      const { owned, url } = gateway.connection.gatewayState;
-      if ((owned || !url) && documents.isControlUiShown()) windows.send("onWorkbenchSurfaceEvent", event);
+      const isOurs = !isForeignGateway(gateway.connection.gatewayState);
+      if (isOurs && documents.isControlUiShown()) windows.send("onWorkbenchSurfaceEvent", event);
     },
   });
   const browserServer = createBrowserServer(ground);
