@@ -36,7 +36,7 @@ function workbench(environment: NodeJS.ProcessEnv = {}) {
   const ground = createGround(host.application, { clock: new FakeClock(), environment });
   const room = createWorkbench({ ...ground, log: (event, detail) => void log.push([event, detail]) }, host, {
     telemetry: { recordRendererCrash: (reason) => void crashes.push(reason) },
-    gatewayState: () => ({ owned: true, url: "http://127.0.0.1:18791" }),
+    gatewayState: () => ({ owned: true, status: "ready", url: "http://127.0.0.1:18791" }),
     currentMainWindow: () => window,
     sendToControlUi: (event) => void sent.push(event),
   });
