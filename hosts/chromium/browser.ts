@@ -9,7 +9,6 @@ import { HostExtension } from "./extension.ts";
 import { findBrowser } from "./find-browser.ts";
 import { noteHolder, profileIsFree } from "./profile-holder.ts";
 import { Connection, type Session, SessionClosed } from "./protocol.ts";
-import { PROXY_USER } from "./storage-proxy.ts";
 import type { ViewWindow } from "./view-window.ts";
 
 /** The last three are hidden pages of the address bar, which cost each view more memory than its own page. */
@@ -54,6 +53,8 @@ const PREFERENCES = {
   profile: { password_manager_enabled: false },
 };
 
+const WORKERS = [{ type: "worker" }, { type: "shared_worker" }, { type: "service_worker" }];
+
 /** A page that the browser has made and holds until the host has prepared it. */
 export interface Target {
   readonly id: string;
@@ -72,15 +73,11 @@ export interface TargetOwner {
 export interface BrowserOptions {
   readonly profileDir: string;
   readonly flags: () => Promise<readonly string[]>;
-  /** The password of the proxies that its contexts use. */
-  readonly proxyPassword: string;
   readonly log: (text: string) => void;
   /** It could not start, or it has gone although nobody here ended it. */
   readonly ended: (error: Error) => void;
-  /** Which requests wait for the host. The browser puts a server's question for a password to it only about these. */
-  readonly held: readonly Protocol.Fetch.RequestPattern[];
-  /** Decides about each document that is about to be requested. */
-  readonly mayLoad: (request: Protocol.Fetch.RequestPausedEvent) => boolean;
+  /** Sees to it that requests wait for the host, before there is any. */
+  readonly holdRequests: (browser: Browser, session: Session) => Promise<void>;
 }
 
 /** One running browser, spoken to over its DevTools pipe. It ends when this process does, however that happens. */
@@ -94,6 +91,8 @@ export class Browser {
   readonly #arrived = new Map<string, Target>();
   readonly #awaited = new Map<string, (target: Target) => void>();
   readonly #refused = new Set<string>();
+  /** The browser context of each page and worker. */
+  readonly #contexts = new Map<string, string>();
   #process: ChildProcess | null = null;
   #connection: Connection | null = null;
   /** Nobody needs to hear of an end that was wanted. */
@@ -131,6 +130,14 @@ export class Browser {
     const target = this.#arrived.get(id);
     this.#arrived.delete(id);
     return target ? Promise.resolve(target) : new Promise((resolve) => this.#awaited.set(id, resolve));
+  }
+
+  contextOf(targetId: string): string | undefined {
+    return this.#contexts.get(targetId);
+  }
+
+  hasRefused(targetId: string): boolean {
+    return this.#refused.has(targetId);
   }
 
   /** Closes a page that nobody wants, before its first request leaves the browser. */
@@ -234,40 +241,19 @@ export class Browser {
     browser.on("Target.targetInfoChanged", ({ targetInfo }) =>
       this.owners.get(targetInfo.targetId)?.described(targetInfo),
     );
+    browser.on("Target.targetCreated", ({ targetInfo: { targetId, browserContextId } }) => {
+      if (browserContextId !== undefined) this.#contexts.set(targetId, browserContextId);
+    });
     browser.on("Target.targetDestroyed", ({ targetId }) => {
+      this.#contexts.delete(targetId);
       this.#arrived.delete(targetId);
       this.#refused.delete(targetId);
       this.owners.get(targetId)?.ended();
     });
-    browser.on("Fetch.requestPaused", (request) => {
-      const { requestId } = request;
-      const mayLoad =
-        !this.#refused.has(request.frameId) &&
-        (request.resourceType !== "Document" || this.#options.mayLoad(request));
-      const answer = mayLoad
-        ? browser.send("Fetch.continueRequest", { requestId })
-        : browser.send("Fetch.failRequest", { requestId, errorReason: "Aborted" });
-      // The page may have given the request up meanwhile.
-      answer.catch(() => {});
-    });
-    // Asked once, for its first document, a browser context remembers the password for everything else.
-    browser.on("Fetch.authRequired", ({ requestId, authChallenge }) => {
-      const isOurs = authChallenge.source === "Proxy";
-      const credentials = { username: PROXY_USER, password: this.#options.proxyPassword };
-      browser.command("Fetch.continueWithAuth", {
-        requestId,
-        authChallengeResponse: isOurs
-          ? { response: "ProvideCredentials", ...credentials }
-          : { response: "CancelAuth" },
-      });
-    });
     const filter = [{ type: "page" }];
     await Promise.all([
-      browser.send("Fetch.enable", {
-        patterns: [...this.#options.held],
-        handleAuthRequests: true,
-      }),
-      browser.send("Target.setDiscoverTargets", { discover: true, filter }),
+      this.#options.holdRequests(this, browser),
+      browser.send("Target.setDiscoverTargets", { discover: true, filter: [...filter, ...WORKERS] }),
       browser.send("Target.setAutoAttach", {
         autoAttach: true,
         waitForDebuggerOnStart: true,

@@ -2,11 +2,8 @@ import { join } from "node:path";
 import type { Bounds } from "../../app/platform/events.ts";
 import { Browser, type BrowserOptions, type Target } from "./browser.ts";
 import type { Frames } from "./frames.ts";
+import { type HeldKind, HeldRequests } from "./held-requests.ts";
 import type { ChromiumStorages } from "./storage.ts";
-
-const DOCUMENTS = [{ urlPattern: "*", resourceType: "Document" }] as const;
-/** Other people's pages need it all: a request that is not held and meets a question for a password waits for ever. */
-const EVERYTHING = [...DOCUMENTS, { urlPattern: "http://*" }, { urlPattern: "https://*" }];
 
 export interface BrowsersOptions {
   readonly headless: boolean;
@@ -44,7 +41,7 @@ export class Browsers {
     if (this.#windows) return this.#windows;
     const { headless, devToolsPort } = this.#options;
     const { mainStorage } = this.#storages;
-    this.#windows = this.#start("browser", DOCUMENTS, this.#options.ended, async () => [
+    this.#windows = this.#start("browser", "documents", this.#options.ended, async () => [
       `--proxy-server=http://127.0.0.1:${await mainStorage.proxy.port}`,
       "--no-startup-window",
       // It also lives on after its last window, like the application.
@@ -81,7 +78,7 @@ export class Browsers {
       // The application loses its views, and can open others.
       for (const owner of [...owners]) owner.ended();
     };
-    this.#views = this.#start("browser-views", EVERYTHING, ended, async () => {
+    this.#views = this.#start("browser-views", "everything", ended, async () => {
       const { browser } = await windows.connection;
       const { userAgent } = await browser.send("Browser.getVersion");
       return [
@@ -109,7 +106,7 @@ export class Browsers {
 
   #start(
     name: string,
-    held: BrowserOptions["held"],
+    held: HeldKind,
     ended: BrowserOptions["ended"],
     flags: BrowserOptions["flags"],
   ): Browser {
@@ -121,14 +118,10 @@ export class Browsers {
         `--lang=${locale}`,
         ...(await flags()),
       ],
-      proxyPassword: this.#storages.proxyPassword,
       log,
-      held,
       ended,
-      mayLoad: ({ frameId, request, redirectedRequestId }) => {
-        const frame = this.#frames.find(frameId);
-        return frame?.page.guard.mayLoad(frame, request.url, redirectedRequestId !== undefined) ?? true;
-      },
+      holdRequests: (browser, session) =>
+        new HeldRequests(browser, this.#frames, this.#storages).start(session, held),
     });
   }
 }

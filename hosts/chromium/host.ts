@@ -73,7 +73,7 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
   const words = wordsFor(locale);
   const frames = new Frames();
   const desk = new Desk();
-  const storages = new ChromiumStorages();
+  const storages = new ChromiumStorages(log);
   const theme = new ChromiumTheme(() => {
     for (const page of services.pages) page.command("Emulation.setEmulatedMedia", theme.media);
   });

@@ -34,6 +34,11 @@ const NUMBERS: Readonly<Record<string, number>> = {
   ERR_HTTP2_PROTOCOL_ERROR: -337,
 };
 
+/** The engine's code in a text such as "net::ERR_BLOCKED_BY_CLIENT.Inspector". */
+export function codeIn(text: string): string {
+  return /ERR_\w+/.exec(text)?.[0] ?? "ERR_FAILED";
+}
+
 export function loadError(code: string, url: string): LoadError {
   const number = NUMBERS[code] ?? -2;
   return Object.assign(new Error(`${code} (${number}) loading '${url.slice(0, 2000)}'`), {

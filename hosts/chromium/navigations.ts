@@ -1,6 +1,6 @@
 import type { LoadError } from "../../app/platform/pages.ts";
 import type { ChromiumFrame } from "./frames.ts";
-import { loadError } from "./load-errors.ts";
+import { codeIn, loadError } from "./load-errors.ts";
 
 /** What the page tells the application about its loads. */
 export interface NavigationNews {
@@ -110,7 +110,7 @@ export class Navigations {
   /** Settles when the load has ended, after everybody has been told. */
   async outcome(loaderId: string, url: string, errorText: string | undefined): Promise<void> {
     const step = this.#steps.get(loaderId);
-    const code = errorText?.replace(/^net::/, "");
+    const code = errorText && codeIn(errorText);
     if (step && code) this.failed(loaderId, code);
     if (step) return step.ended;
     if (code) throw loadError(this.#news.reasonFor(url, code), url);

@@ -2,6 +2,7 @@ import type { Plain } from "../../app/platform/events.ts";
 import type { ConsoleMessage } from "../../app/platform/pages.ts";
 import { refused } from "../common/asking.ts";
 import { sendKey } from "./input.ts";
+import { codeIn } from "./load-errors.ts";
 import type { ChromiumPage } from "./page.ts";
 import type { HostContext } from "./page-target.ts";
 import { addressToShell, toShellForm } from "./private-addresses.ts";
@@ -89,8 +90,9 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     if (type === "Document") navigations.answered(requestId, response.status);
   });
   session.on("Network.loadingFailed", ({ requestId, errorText }) =>
-    navigations.failed(requestId, errorText.replace(/^net::/, "")),
+    navigations.failed(requestId, codeIn(errorText)),
   );
+  followRequests(page, session);
   session.on("Page.javascriptDialogOpening", (dialog) => page.dialogs.opened(session, dialog));
   session.on("Page.javascriptDialogClosed", () => page.dialogs.closed());
   session.on("Page.windowOpen", ({ url }) => {
@@ -101,6 +103,16 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     page.sentForm = null;
   });
   watchConsole(page, session);
+}
+
+/** A worker has requests too, and a session of its own that tells of them. */
+export function followRequests(page: ChromiumPage, session: Session): void {
+  const { requests } = page.storage;
+  session.on("Network.loadingFinished", ({ requestId }) => requests.ended(requestId, null));
+  session.on("Network.loadingFailed", ({ requestId, errorText }) =>
+    requests.ended(requestId, codeIn(errorText)),
+  );
+  session.on("Network.webSocketCreated", ({ url }) => requests.sockets.add(url, page));
 }
 
 /** Only the page's own session tells these two; frames in other processes have their own. */

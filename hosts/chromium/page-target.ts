@@ -4,6 +4,9 @@ import type { Browser, Target } from "./browser.ts";
 import type { Command, ParametersOf, Session } from "./protocol.ts";
 import { type FromPage, fromWire, type PageSetup, type ToPage, toWire } from "./wire.ts";
 
+/** What a page uploads would come along with the news of it: more than fits into one text, in the end. */
+const WITHOUT_BODIES = { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 };
+
 /** A document in which the host's script runs. */
 export interface HostContext {
   readonly session: Session;
@@ -23,6 +26,7 @@ export interface PageTargetOptions {
   first(session: Session): readonly Promise<unknown>[];
   /** Called for the page's own session and for that of each frame in another process, before anything happens there. */
   watch(session: Session): void;
+  watchWorker(session: Session): void;
   receive(message: FromPage, context: HostContext): void;
 }
 
@@ -107,12 +111,16 @@ export class PageTarget {
   }
 
   async #prepare(session: Session, isWhole: boolean): Promise<void> {
-    const { script, place, secret, first, watch } = this.#options;
+    const { script, place, secret, first, watch, watchWorker } = this.#options;
     this.#followContexts(session);
     watch(session);
     session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       const inner = session.other(sessionId);
-      if (targetInfo.type === "worker") return inner.command("Runtime.runIfWaitingForDebugger");
+      if (targetInfo.type === "worker") {
+        watchWorker(inner);
+        inner.command("Network.enable", WITHOUT_BODIES);
+        return inner.command("Runtime.runIfWaitingForDebugger");
+      }
       this.#prepare(inner, false).catch((error: Error) => inner.failed("A frame", error));
     });
     const setup: PageSetup = { world: "host", secret, script, place };
@@ -122,12 +130,7 @@ export class PageTarget {
     await Promise.all([
       session.send("Page.enable"),
       session.send("Runtime.enable"),
-      // What a page uploads would come along with the news of it: more than fits into one text, in the end.
-      session.send("Network.enable", {
-        maxTotalBufferSize: 0,
-        maxResourceBufferSize: 0,
-        maxPostDataSize: 1,
-      }),
+      session.send("Network.enable", WITHOUT_BODIES),
       session.send("Log.enable"),
       session.send("Runtime.addBinding", { name: "hostCall", executionContextName: "host" }),
       runFirst(setup, "host"),

@@ -8,11 +8,11 @@ import type { Browser, Target, TargetOwner } from "./browser.ts";
 import { ChromiumDevTools } from "./devtools.ts";
 import type { ChromiumFrame } from "./frames.ts";
 import { PassingKeys } from "./input.ts";
-import { loadError } from "./load-errors.ts";
+import { codeIn, loadError } from "./load-errors.ts";
 import { NavigationGuard } from "./navigation-guard.ts";
 import { Navigations } from "./navigations.ts";
 import { PageDialogs } from "./page-dialogs.ts";
-import { receiveFromPage, watchSession, watchTopSession } from "./page-events.ts";
+import { followRequests, receiveFromPage, watchSession, watchTopSession } from "./page-events.ts";
 import { PageHistory } from "./page-history.ts";
 import { ChromiumOffer } from "./page-offer.ts";
 import type { PageServices } from "./page-services.ts";
@@ -116,6 +116,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
         session.send("Network.setCacheDisabled", { cacheDisabled: !storage.isKept }),
       ],
       watch: (session) => watchSession(this, session),
+      watchWorker: (session) => followRequests(this, session),
       receive: (message, context) => receiveFromPage(this, message, context),
     });
     this.history = new PageHistory(this.target);
@@ -186,7 +187,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
         .catch(asGone);
       // Without a loader it was a step within the document.
       if (loaderId !== undefined) await this.navigations.outcome(loaderId, url, errorText);
-      else if (errorText) throw loadError(errorText.replace(/^net::/, ""), url);
+      else if (errorText) throw loadError(codeIn(errorText), url);
     });
   }
 
@@ -337,6 +338,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     if (!this.services.pages.delete(this)) return;
     this.history.settle();
     this.storage.pages.delete(this);
+    this.storage.requests.forget(this);
     this.#isDestroyed = true;
     this.processId = 0;
     this.#watchdog.stop();

@@ -2,14 +2,22 @@ import { once } from "node:events";
 import { type AddressInfo, connect, createServer } from "node:net";
 import { expect, it } from "vitest";
 import { makeCertificate } from "./certificate.ts";
+import { RequestRules } from "./request-rules.ts";
 import { PROXY_USER, StorageProxy } from "./storage-proxy.ts";
+
+const makeProxy = () => {
+  const rules = new RequestRules({ log: () => {}, reasonFor: (_url, code) => code });
+  return new StorageProxy(makeCertificate(), "password", rules);
+};
 
 it("says nothing of its own in a tunnel whose other end breaks off", async () => {
   const server = createServer((visitor) => {
-    visitor.write("half");
-    visitor.once("data", () => visitor.resetAndDestroy());
+    visitor.once("data", () => {
+      visitor.write("half");
+      visitor.once("data", () => visitor.resetAndDestroy());
+    });
   }).listen(0, "127.0.0.1");
-  const proxy = new StorageProxy(makeCertificate(), "password");
+  const proxy = makeProxy();
   await once(server, "listening");
   const client = connect(await proxy.port, "127.0.0.1");
   client.on("error", () => {});
@@ -19,6 +27,7 @@ it("says nothing of its own in a tunnel whose other end breaks off", async () =>
   let received = "";
   client.on("data", (chunk) => {
     received += chunk;
+    if (received.endsWith("\r\n\r\n")) client.write("hello");
     if (received.endsWith("half")) client.write("go on");
   });
   await new Promise((resolve) => client.once("close", resolve));
@@ -28,7 +37,7 @@ it("says nothing of its own in a tunnel whose other end breaks off", async () =>
 });
 
 it("lets nobody in who does not know its password, neither to the application nor to the network", async () => {
-  const proxy = new StorageProxy(makeCertificate(), "password");
+  const proxy = makeProxy();
   const asked: string[] = [];
   proxy.requests.listen(({ url }) => asked.push(url));
   proxy.serve("pellowmarsh-app", async () => new Response("secret"));
@@ -49,7 +58,7 @@ it("lets nobody in who does not know its password, neither to the application no
 });
 
 it("outlives a visitor that is refused and breaks off", async () => {
-  const proxy = new StorageProxy(makeCertificate(), "password");
+  const proxy = makeProxy();
   // An error that nobody hears would end this process. The proxy knows of the first one when it answers the second.
   for (let visit = 1; visit <= 2; visit++) {
     const client = connect(await proxy.port, "127.0.0.1");

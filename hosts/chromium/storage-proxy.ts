@@ -17,6 +17,7 @@ import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { Signal } from "../../app/core/signal.ts";
 import type { Certificate } from "./certificate.ts";
+import { lookupLikeBrowser } from "./local-names.ts";
 import {
   addressToBrowser,
   addressToShell,
@@ -24,6 +25,7 @@ import {
   toBrowserForm,
   toShellForm,
 } from "./private-addresses.ts";
+import type { RequestRules } from "./request-rules.ts";
 
 export type SchemeHandler = (request: Request) => Promise<Response>;
 
@@ -36,10 +38,11 @@ const RESPONSE_ADDRESSES = [
   "content-location",
   "link",
 ];
-/** They belong to one connection and mean nothing on the next. */
+/** They belong to one connection and mean nothing on the next. A server that plays the proxy would be told its password. */
 const HOP_BY_HOP = [
   "connection",
   "keep-alive",
+  "proxy-authenticate",
   "proxy-authorization",
   "proxy-connection",
   "transfer-encoding",
@@ -49,12 +52,16 @@ const HOP_BY_HOP = [
 const FOR_WEB_SERVERS = ["set-cookie", "www-authenticate"];
 const CHALLENGE = `Basic realm="Pellowmarsh development host"`;
 
+/** How an encrypted connection begins, and how it says that it is for requests: WebSockets offer HTTP/1.1 alone. */
+const TLS_GREETING = 0x16;
+const OFFERS_HTTP2 = Buffer.from("\x00\x0c\x02h2\x08http/1.1", "latin1");
+
 /** Whom a browser names to a proxy. */
 export const PROXY_USER = "host";
 
 /**
  * The loopback proxy of one storage. It answers the application's own addresses, streaming both ways, and passes
- * everything else on to the network. Only the host's own browsers know its password: whoever else works on this computer
+ * everything else on to the network, as far as the storage's rules allow. Only the host's own browsers know its password: whoever else works on this computer
  * must not speak to the application in a page's place.
  */
 export class StorageProxy {
@@ -65,11 +72,15 @@ export class StorageProxy {
   readonly #credentials: string;
   readonly #handlers = new Map<string, SchemeHandler>();
   readonly #failures = new Map<string, string>();
-  readonly #server = createServer((request, response) => this.#forward(request, response));
+  readonly #rules: RequestRules;
+  readonly #server = createServer((request, response) => {
+    this.#forward(request, response).catch(() => response.destroy());
+  });
   readonly #sockets = new Set<Socket>();
   #secure: Http2SecureServer | null = null;
 
-  constructor(certificate: Certificate, password: string) {
+  constructor(certificate: Certificate, password: string, rules: RequestRules) {
+    this.#rules = rules;
     this.#certificate = certificate;
     this.#credentials = `Basic ${Buffer.from(`${PROXY_USER}:${password}`).toString("base64")}`;
     this.#server.on("connection", (socket: Socket) => {
@@ -117,35 +128,49 @@ export class StorageProxy {
 
   #connect(place: string, socket: Socket, head: Buffer): void {
     if (head.length > 0) socket.unshift(head);
-    if (schemeOfHost(place)) {
-      socket.write("HTTP/1.1 200 OK\r\n\r\n");
-      this.#secureServer().emit("connection", socket);
-      return;
-    }
+    socket.write("HTTP/1.1 200 OK\r\n\r\n");
+    if (schemeOfHost(place)) return void this.#secureServer().emit("connection", socket);
+    // Only the first words tell what the tunnel is for. Until then, and until it is decided, nobody is visited.
+    socket.once("data", (first: Buffer) => {
+      socket.pause();
+      this.#tunnel(place, socket, first).catch(() => socket.destroy());
+    });
+  }
+
+  async #tunnel(place: string, socket: Socket, first: Buffer): Promise<void> {
     const { hostname, port } = new URL(`http://${place}`);
-    const remote = connect(Number(port || 80), hostname.replace(/^\[|\]$/g, ""));
-    let isOpen = false;
+    if (!(await this.#mayTunnel(place, first))) {
+      this.#failures.set(place, "ERR_BLOCKED_BY_CLIENT");
+      socket.destroy();
+    }
+    if (socket.destroyed) return;
+    const host = hostname.replace(/^\[|\]$/g, "");
+    const remote = connect({ port: Number(port || 80), host, lookup: lookupLikeBrowser });
     remote.once("connect", () => {
-      isOpen = true;
       this.#failures.delete(place);
-      socket.write("HTTP/1.1 200 OK\r\n\r\n");
-      socket.once("data", (first: Buffer) => {
-        remote.write(correctHandshake(first));
-        socket.pipe(remote);
-      });
+      remote.write(correctHandshake(first));
+      socket.pipe(remote);
       remote.pipe(socket);
     });
     remote.once("error", (error) => {
       this.#failures.set(place, codeOf(error));
-      // An open tunnel carries nothing but what its two ends say.
-      if (isOpen) socket.destroy();
-      else socket.end("HTTP/1.1 502 Bad Gateway\r\n\r\n");
+      // A tunnel carries nothing but what its two ends say.
+      socket.destroy();
     });
     remote.once("close", () => socket.destroySoon());
     socket.once("close", () => remote.destroy());
   }
 
-  #forward(request: IncomingMessage, response: ServerResponse): void {
+  #mayTunnel(place: string, first: Buffer): Promise<boolean> {
+    const path = /^GET (\/\S*) HTTP\/1\.1\r\n/.exec(first.toString("latin1"))?.[1];
+    if (path !== undefined) return this.#rules.mayOpenSocket(new URL(`ws://${place}${path}`));
+    if (first[0] !== TLS_GREETING) return this.#rules.mayAsk(new URL(`http://${place}/`), "CONNECT");
+    return first.includes(OFFERS_HTTP2)
+      ? this.#rules.mayTunnel(new URL(`https://${place}/`))
+      : this.#rules.mayOpenSocket(new URL(`wss://${place}/`));
+  }
+
+  async #forward(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (!this.#knows(request)) {
       response.writeHead(407, { "proxy-authenticate": CHALLENGE }).end();
       return;
@@ -156,9 +181,15 @@ export class StorageProxy {
     }
     const url = new URL(request.url);
     const method = request.method ?? "GET";
+    if (!(await this.#rules.mayLeave(url, method))) {
+      this.#failures.set(placeOf(url), "ERR_BLOCKED_BY_CLIENT");
+      response.destroy();
+    }
+    if (response.destroyed) return;
     this.requests.raise({ url: url.href, method });
     const remote = sendRequest(url, {
       method,
+      lookup: lookupLikeBrowser,
       headers: { ...translate(request.headers, REQUEST_ADDRESSES, toShellForm), host: url.host },
     });
     remote.once("response", (answer) => {

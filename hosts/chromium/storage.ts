@@ -8,8 +8,8 @@ import { type Certificate, makeCertificate } from "./certificate.ts";
 import { NetworkFetch } from "./network-fetch.ts";
 import type { ChromiumPage } from "./page.ts";
 import { addressToBrowser, addressToShell } from "./private-addresses.ts";
+import { RequestRules } from "./request-rules.ts";
 import { type SchemeHandler, StorageProxy } from "./storage-proxy.ts";
-import { notSupported } from "./unsupported.ts";
 
 /** What the browser lets the host decide about, by its own names and by those of the rules. */
 const PERMISSIONS = [
@@ -20,24 +20,34 @@ const PERMISSIONS = [
   { browserName: "microphone", name: "media", mediaType: "audio" },
 ] as const;
 
+interface StorageParts {
+  readonly certificate: Certificate;
+  /** Only the host's browsers know it. */
+  readonly password: string;
+  readonly network: NetworkFetch;
+  log(text: string): void;
+}
+
 /** A partition: a browser context with a proxy of its own, which tells whose request it sees. */
 export class ChromiumStorage implements Storage {
   readonly name: string;
   readonly proxy: StorageProxy;
+  readonly requests: RequestRules;
   readonly pages = new Set<ChromiumPage>();
   /** Else it lives in memory, and without an HTTP cache. */
   isKept = false;
   readonly #network: NetworkFetch;
   readonly #contexts = new Map<Browser, Promise<string | undefined>>();
+  readonly #contextIds = new Set<string>();
   readonly #origins = new Set<string>();
-  #rules: StorageRules | null = null;
-  readonly #requests = new Signal<{ readonly url: string; readonly method: string }>();
+  readonly #observed = new Signal<{ readonly url: string; readonly method: string }>();
 
-  constructor(name: string, certificate: Certificate, password: string, network: NetworkFetch) {
+  constructor(name: string, { certificate, password, network, log }: StorageParts) {
     this.name = name;
     this.#network = network;
-    this.proxy = new StorageProxy(certificate, password);
-    this.proxy.requests.listen((request) => this.#requests.raise(request));
+    this.requests = new RequestRules({ log, reasonFor: (url, code) => this.reasonFor(url, code) });
+    this.proxy = new StorageProxy(certificate, password, this.requests);
+    this.proxy.requests.listen((request) => this.#observed.raise(request));
   }
 
   /** Uses the context that the browser itself keeps in the user-data directory. */
@@ -47,43 +57,46 @@ export class ChromiumStorage implements Storage {
   }
 
   contextIn(browser: Browser): Promise<string | undefined> {
-    const context =
-      this.#contexts.get(browser) ?? this.proxy.port.then((port) => browser.createContext(port));
+    const context = this.#contexts.get(browser) ?? this.#makeContext(browser);
     this.#contexts.set(browser, context);
     return context;
+  }
+
+  hasContext(id: string): boolean {
+    return this.#contextIds.has(id);
   }
 
   observeRequests(
     listener: (request: { readonly url: string; readonly method: string }) => void,
   ): () => void {
-    return this.#requests.listen(listener);
+    return this.#observed.listen(listener);
   }
 
   /** A page has sent a request. Over https to others, the proxy sees no more than the host's name. */
   sent(url: string, method: string): void {
-    if (/^https:/i.test(url)) this.#requests.raise({ url, method });
+    if (/^https:/i.test(url)) this.#observed.raise({ url, method });
   }
 
   /** Why a connection failed, where the browser only saw its proxy give up. */
   reasonFor(url: string, code: string): string {
-    const isProxyFailure = code === "ERR_EMPTY_RESPONSE" || code === "ERR_TUNNEL_CONNECTION_FAILED";
+    const isProxyFailure = code === "ERR_EMPTY_RESPONSE" || code === "ERR_CONNECTION_CLOSED";
     return (isProxyFailure && this.proxy.failureOf(url)) || code;
   }
 
   /** Of the rules for the main storage, the one for held permissions decides; the browser itself asks for downloads. */
   setRules(rules: StorageRules): void {
-    if (!this.isKept) notSupported("rules for an opened storage");
-    if (this.#rules) throw new Error(`The storage "${this.name}" has its rules already.`);
-    this.#rules = rules;
+    if (this.requests.rules) throw new Error(`The storage "${this.name}" has its rules already.`);
+    this.requests.rules = rules;
   }
 
   /** A page is about to load a document from there, whose first script already reads what it may do. */
   expects(page: ChromiumPage, url: string): void {
     const browserUrl = addressToBrowser(url);
-    if (!this.#rules || !/^https?:/i.test(browserUrl)) return;
+    const { rules } = this.requests;
+    if (!rules || !/^https?:/i.test(browserUrl)) return;
     const { origin } = new URL(browserUrl);
     for (const { browserName, name, mediaType } of PERMISSIONS) {
-      const isHeld = this.#rules.holdsPermission?.({ page, name, origin: addressToShell(origin), mediaType });
+      const isHeld = rules.holdsPermission?.({ page, name, origin: addressToShell(origin), mediaType });
       const setting = isHeld ? "granted" : "denied";
       for (const [browser] of this.#contexts) {
         const command = { permission: { name: browserName }, setting, origin } as const;
@@ -134,7 +147,16 @@ export class ChromiumStorage implements Storage {
   }
 
   fetch(request: Request): Promise<Response> {
-    return this.#network.send(request, () => this.#cookies());
+    return this.#network.send(request, {
+      cookies: () => this.#cookies(),
+      mayAsk: (url, method) => this.requests.mayAsk(url, method),
+    });
+  }
+
+  async #makeContext(browser: Browser): Promise<string> {
+    const id = await browser.createContext(await this.proxy.port);
+    this.#contextIds.add(id);
+    return id;
   }
 
   async #cookies(): Promise<readonly Protocol.Network.Cookie[]> {
@@ -158,7 +180,10 @@ export class ChromiumStorages implements Storages {
   readonly #network = new NetworkFetch();
   readonly #opened = new Map<string, ChromiumStorage>();
 
-  constructor() {
+  readonly #log: (text: string) => void;
+
+  constructor(log: (text: string) => void) {
+    this.#log = log;
     this.mainStorage = this.#make("main");
   }
 
@@ -166,6 +191,11 @@ export class ChromiumStorages implements Storages {
     const storage = this.#opened.get(name) ?? this.#make(name);
     this.#opened.set(name, storage);
     return storage;
+  }
+
+  /** The storage that a browser knows by this name. */
+  ofContext(id: string | undefined): ChromiumStorage | null {
+    return [...this.#opened.values()].find((storage) => id !== undefined && storage.hasContext(id)) ?? null;
   }
 
   /** Chromium offers none to the host. */
@@ -178,6 +208,7 @@ export class ChromiumStorages implements Storages {
   }
 
   #make(name: string): ChromiumStorage {
-    return new ChromiumStorage(name, this.certificate, this.proxyPassword, this.#network);
+    const { certificate, proxyPassword: password } = this;
+    return new ChromiumStorage(name, { certificate, password, network: this.#network, log: this.#log });
   }
 }

@@ -9,7 +9,6 @@ export type Unsupported =
   | "copying an image"
   | "message ports"
   | "muting a page"
-  | "rules for an opened storage"
   | "searching in a page"
   | "the native updater"
   | "the tray";

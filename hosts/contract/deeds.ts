@@ -33,10 +33,21 @@ export interface Deeds {
   press(page: Page, key: string): Promise<boolean>;
   /** The page asks its own origin. */
   post(page: Page, path: string, body: string): Promise<{ readonly status: number; readonly text: string }>;
+  /** The page asks a server; null when it gets no answer. */
+  get(page: Page, url: string): Promise<WebAnswer | null>;
+  /** Whether the page gets a WebSocket there. */
+  connect(page: Page, url: string): Promise<boolean>;
   /** The page keeps a text with its origin. */
   remember(page: Page, text: string): Promise<void>;
   recall(page: Page): Promise<string | null>;
   crash(page: Page): void;
+}
+
+export interface WebAnswer {
+  readonly status: number;
+  readonly text: string;
+  /** By their names in small letters. */
+  readonly headers: Readonly<Record<string, string>>;
 }
 
 /** A host that has just started; its application is not ready yet. */

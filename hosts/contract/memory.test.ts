@@ -7,10 +7,12 @@ import { describeHost } from "./describe-host.ts";
 describeHost("memory", async (): Promise<HostUnderTest> => {
   const host = createMemoryPlatform({ isReady: false });
   setImmediate(() => host.becomeReady());
-  host.answers.load = (url) =>
-    url.endsWith("/moved")
-      ? { redirects: [new URL("/here", url).href] }
-      : { code: "ERR_CONNECTION_REFUSED", number: -102 };
+  host.answers.load = async (url) => {
+    const response = await fetch(url, { redirect: "manual" }).catch(() => null);
+    if (!response) return { code: "ERR_CONNECTION_REFUSED", number: -102 };
+    const next = response.headers.get("location");
+    return next === null ? { status: response.status } : { redirects: [new URL(next, url).href] };
+  };
 
   const memory = (page: Page): MemoryPage => {
     if (page instanceof MemoryPage) return page;
@@ -82,6 +84,13 @@ describeHost("memory", async (): Promise<HostUnderTest> => {
         const response = await memory(page).storage.answer(request);
         return { status: response.status, text: await response.text() };
       },
+      get: async (page, url) => {
+        const response = await memory(page).get(url);
+        if (!response) return null;
+        const { status, headers } = response;
+        return { status, text: await response.text(), headers: Object.fromEntries(headers) };
+      },
+      connect: (page, url) => memory(page).connect(url),
       remember: async (page, text) => void memory(page).storage.data.set("text", text),
       recall: async (page) => memory(page).storage.data.get("text") ?? null,
       crash: (page) => memory(page).crash(),

@@ -3,6 +3,7 @@ import { desktopScenarios } from "./desktop-scenarios.ts";
 import { embeddedScenarios } from "./embedded-scenarios.ts";
 import type { Scenario } from "./kit.ts";
 import { loadScenarios } from "./load-scenarios.ts";
+import { storageScenarios } from "./storage-scenarios.ts";
 import { viewScenarios } from "./view-scenarios.ts";
 
 /** Every promise that a host must keep, in one run of its application, which ends with the last. */
@@ -11,5 +12,6 @@ export const scenarios: readonly Scenario[] = [
   ...bridgeScenarios,
   ...viewScenarios,
   ...embeddedScenarios,
+  ...storageScenarios,
   ...desktopScenarios,
 ];

@@ -1,5 +1,5 @@
 import type { Page } from "../../app/platform/pages.ts";
-import type { Deeds } from "./deeds.ts";
+import type { Deeds, WebAnswer } from "./deeds.ts";
 
 /** For hosts with real pages: everything is done by script, and keys by the DevTools channel. */
 export const scriptDeeds: Omit<Deeds, "decide"> = {
@@ -110,6 +110,30 @@ export const scriptDeeds: Omit<Deeds, "decide"> = {
     );
     if (!isRecord(answer)) throw new Error("The page's request has no answer.");
     return { status: Number(answer.status), text: String(answer.text) };
+  },
+
+  async get(page, url) {
+    const answer = await run(
+      page,
+      `fetch(${json(url)}).then(async (response) => ({
+        status: response.status,
+        text: await response.text(),
+        headers: Object.fromEntries(response.headers),
+      }), () => null)`,
+    );
+    return answer as WebAnswer | null;
+  },
+
+  async connect(page, url) {
+    const isOpen = await run(
+      page,
+      `new Promise((resolve) => {
+        const socket = new WebSocket(${json(url)});
+        socket.onopen = () => resolve(true);
+        socket.onclose = () => resolve(false);
+      })`,
+    );
+    return isOpen === true;
   },
 
   async remember(page, text) {

@@ -1,4 +1,5 @@
 import type { LoadError, PopupRequest } from "../../app/platform/pages.ts";
+import type { StorageRequest } from "../../app/platform/storage.ts";
 import { refused } from "../common/asking.ts";
 import { goneError } from "../common/gone.ts";
 import type { MemoryPage } from "./page.ts";
@@ -79,15 +80,26 @@ export class PageLoads {
     page.loadingChanged.raise();
     page.navigationStarted.raise({ url, isTopFrame: true, sameDocument: false });
     let reached = url;
+    const request = {
+      id: this.#world.nextId(),
+      method: form ? "POST" : "GET",
+      kind: "mainFrame",
+      page,
+      frame: page.topFrame,
+    } as const;
     try {
-      const outcome = await Promise.race([this.#document(url, form), failed]);
+      const outcome = await Promise.race([this.#document({ ...request, url }, form), failed]);
       if ("code" in outcome) throw loadError(outcome.code, outcome.number, reached);
       for (const next of outcome.redirects ?? []) {
         const top = page.topFrame;
         const hop = { url: next, frame: top, isTopFrame: true, isRedirect: true, initiator: null };
         if (refused(page.willNavigate, hop)) throw loadError("ERR_ABORTED", -3, next);
         reached = next;
+        if ((await page.storage.judge({ ...request, url: next })) === "cancel") {
+          throw loadError("ERR_BLOCKED_BY_CLIENT", -20, next);
+        }
       }
+      page.storage.ended({ ...request, url: reached }, outcome.status ?? 200);
       page.arrive(reached, outcome.text ?? "");
       this.#remember(reached, entry);
       page.navigationCommitted.raise({ url: reached, status: outcome.status ?? 200, isTopFrame: true });
@@ -98,24 +110,18 @@ export class PageLoads {
       this.#settle(attempt);
       if (page.isDestroyed || !(error instanceof Error) || !("number" in error)) throw error;
       const { code, number } = error as LoadError;
+      page.storage.ended({ ...request, url: reached }, `net::${code}`);
       page.loadFailed.raise({ code, number, url: reached, isTopFrame: true, frame: page.topFrame });
       throw loadError(code, number, reached);
     }
   }
 
   /** The document as the storage's rules and private schemes give it, else as the test's script does. */
-  async #document(url: string, form: PopupRequest["form"]) {
+  async #document(request: StorageRequest, form: PopupRequest["form"]) {
     const page = this.#page;
-    const method = form ? "POST" : "GET";
-    const verdict = await page.storage.judge({
-      id: this.#world.nextId(),
-      url,
-      method,
-      kind: "mainFrame",
-      page,
-      frame: page.topFrame,
-    });
-    if (verdict === "cancel") return { code: "ERR_BLOCKED_BY_CLIENT", number: -20 };
+    const { url, method } = request;
+    if ((await page.storage.judge(request)) === "cancel")
+      return { code: "ERR_BLOCKED_BY_CLIENT", number: -20 };
     const scheme = new URL(url).protocol.slice(0, -1);
     if (scheme === "about") return { status: -1 };
     if (!scheme.startsWith("pellowmarsh-")) return this.#world.answers.load(url, page);

@@ -5,6 +5,7 @@ import { refused } from "../common/asking.ts";
 import { goneError } from "../common/gone.ts";
 import { PageSignals } from "../common/page-signals.ts";
 import { MemoryDevTools } from "./devtools.ts";
+import { exchange } from "./exchange.ts";
 import { MemoryFrame } from "./frames.ts";
 import { loadError, PageLoads } from "./loads.ts";
 import type { MemoryPort } from "./ports.ts";
@@ -244,6 +245,17 @@ export class MemoryPage extends PageSignals implements Page {
       this.navigationCommitted.raise({ url, status: 200, isTopFrame });
     }
     return true;
+  }
+
+  /** The page asks a server. Null when it gets no answer. */
+  get(url: string): Promise<Response | null> {
+    return exchange(this.#world, this, url);
+  }
+
+  /** The page wants a WebSocket. Answers whether its storage's rules let it. */
+  async connect(url: string): Promise<boolean> {
+    const about = { id: this.#world.nextId(), method: "GET", kind: "webSocket" } as const;
+    return (await this.storage.judge({ ...about, url, page: this, frame: this.topFrame })) === "allow";
   }
 
   /** The user clicks somewhere in the page. */

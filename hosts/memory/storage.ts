@@ -20,6 +20,8 @@ export class MemoryStorage implements Storage {
   rules: StorageRules | null = null;
   /** What pages have stored, by name. */
   readonly data = new Map<string, string>();
+  /** The right passwords, as servers want them, by origin. */
+  readonly logins = new Map<string, string>();
 
   readonly #world: World;
   readonly #observed = new Signal<{ readonly url: string; readonly method: string }>();
@@ -43,6 +45,7 @@ export class MemoryStorage implements Storage {
   async clear(): Promise<void> {
     this.#world.journal.note("storage.clear", { storage: this });
     this.data.clear();
+    this.logins.clear();
   }
 
   async serve(scheme: SchemeName, handler: Serve): Promise<void> {
@@ -75,7 +78,16 @@ export class MemoryStorage implements Storage {
   /** A request leaves a page: observers hear of it, and the rule decides. */
   async judge(request: StorageRequest): Promise<"allow" | "cancel"> {
     this.#observed.raise({ url: request.url, method: request.method });
+    // An engine's rules see the network's addresses only.
+    if (!isOnNetwork(request)) return "allow";
     return (await this.rules?.request?.(request)) ?? "allow";
+  }
+
+  /** With a status, or with the engine's name for what went wrong. */
+  ended(request: StorageRequest, end: number | string): void {
+    if (!isOnNetwork(request)) return;
+    const about = typeof end === "number" ? { status: end, error: null } : { status: null, error: end };
+    this.rules?.ended?.({ ...request, ...about });
   }
 
   /** A download begins. Answers its item after the rule has decided. */
@@ -86,6 +98,10 @@ export class MemoryStorage implements Storage {
     item.decide();
     return item;
   }
+}
+
+function isOnNetwork({ url }: StorageRequest): boolean {
+  return /^(https?|wss?):/i.test(url);
 }
 
 type DownloadFacts = Pick<

@@ -1,0 +1,104 @@
+import type { Protocol } from "devtools-protocol";
+import type { Browser } from "./browser.ts";
+import type { Frames } from "./frames.ts";
+import { schemeOfHost } from "./private-addresses.ts";
+import type { Session } from "./protocol.ts";
+import type { ChromiumStorage, ChromiumStorages } from "./storage.ts";
+import { PROXY_USER } from "./storage-proxy.ts";
+
+const DOCUMENTS = [{ urlPattern: "*", resourceType: "Document" }] as const;
+const WEB = ["http://*", "https://*"];
+/** Other people's pages need it all: a request that is not held and meets a question for a password waits for ever. */
+const EVERYTHING = [
+  ...DOCUMENTS,
+  ...WEB.map((urlPattern) => ({ urlPattern })),
+  ...WEB.map((urlPattern) => ({ urlPattern, requestStage: "Response" as const })),
+];
+
+export type HeldKind = "documents" | "everything";
+
+/** Answers for the requests that a browser holds until the host has decided. */
+export class HeldRequests {
+  readonly #browser: Browser;
+  readonly #frames: Frames;
+  readonly #storages: ChromiumStorages;
+
+  constructor(browser: Browser, frames: Frames, storages: ChromiumStorages) {
+    this.#browser = browser;
+    this.#frames = frames;
+    this.#storages = storages;
+  }
+
+  async start(session: Session, held: HeldKind): Promise<void> {
+    session.on("Fetch.requestPaused", (shown) => {
+      const isAnswer = shown.responseStatusCode !== undefined || shown.responseErrorReason !== undefined;
+      const answered = isAnswer ? this.#passAnswer(session, shown) : this.#passRequest(session, shown);
+      // The page may have given the request up meanwhile.
+      answered.catch(() => {});
+    });
+    session.on("Fetch.authRequired", async (asked) => {
+      const login = await this.#login(asked);
+      session.command("Fetch.continueWithAuth", {
+        requestId: asked.requestId,
+        authChallengeResponse: login
+          ? { response: "ProvideCredentials", username: login.user, password: login.password }
+          : { response: "CancelAuth" },
+      });
+    });
+    const patterns = held === "everything" ? EVERYTHING : [...DOCUMENTS];
+    await session.send("Fetch.enable", { patterns, handleAuthRequests: true });
+  }
+
+  async #passRequest(session: Session, shown: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+    const { requestId } = shown;
+    const errorReason = await this.#refusal(shown);
+    if (errorReason) await session.send("Fetch.failRequest", { requestId, errorReason });
+    else await session.send("Fetch.continueRequest", { requestId });
+  }
+
+  async #refusal(shown: Protocol.Fetch.RequestPausedEvent): Promise<Protocol.Network.ErrorReason | null> {
+    const { frameId, request, resourceType, redirectedRequestId } = shown;
+    if (this.#browser.hasRefused(frameId)) return "Aborted";
+    const frame = this.#frames.find(frameId);
+    if (frame && resourceType === "Document") {
+      if (!frame.page.guard.mayLoad(frame, request.url, redirectedRequestId !== undefined)) return "Aborted";
+    }
+    const { protocol, hostname } = new URL(request.url);
+    if (!/^https?:$/.test(protocol) || schemeOfHost(hostname)) return null;
+    // The proxy asks about what nobody here seems to have sent.
+    const isAllowed = (await this.#storageOf(frameId)?.requests.mayGo(shown, frame)) ?? true;
+    return isAllowed ? null : "BlockedByClient";
+  }
+
+  async #passAnswer(session: Session, shown: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+    const { requestId, frameId, responseStatusCode: responseCode } = shown;
+    const headers = this.#storageOf(frameId)?.requests.answered(shown);
+    if (!headers || responseCode === undefined)
+      return void (await session.send("Fetch.continueRequest", { requestId }));
+    const responseHeaders = Object.entries(headers).flatMap(([name, values]) =>
+      values.map((value) => ({ name, value })),
+    );
+    await session.send("Fetch.continueResponse", { requestId, responseCode, responseHeaders });
+  }
+
+  /** The right answer is remembered by the browser; a wrong one brings the question again. */
+  async #login({ frameId, request, authChallenge }: Protocol.Fetch.AuthRequiredEvent) {
+    const { source, origin, scheme, realm } = authChallenge;
+    if (source === "Proxy") return { user: PROXY_USER, password: this.#storages.proxyPassword };
+    const { hostname: host, port, protocol } = new URL(origin);
+    const rule = this.#storageOf(frameId)?.requests.rules?.login;
+    const page = this.#frames.find(frameId)?.page ?? null;
+    const about = { host, port: Number(port) || (protocol === "https:" ? 443 : 80), scheme, realm };
+    try {
+      return (await rule?.({ page, url: request.url, isProxy: false, ...about })) ?? null;
+    } catch {
+      // The page then gets the server's own refusal.
+      return null;
+    }
+  }
+
+  /** Workers and pages that nobody has taken over yet have no frame here, but a place in the browser. */
+  #storageOf(id: string): ChromiumStorage | null {
+    return this.#frames.find(id)?.page.storage ?? this.#storages.ofContext(this.#browser.contextOf(id));
+  }
+}

@@ -1,0 +1,187 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { createServer, type RequestListener } from "node:http";
+import { createServer as createTcpServer, type Server } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { listen, PAGE } from "../contract/kit.ts";
+import { bundlePageScripts } from "./bundle-page-scripts.ts";
+import { type ChromiumHost, createChromiumPlatform } from "./host.ts";
+
+/** What only this host has to prove: its proxies and page scripts stand between strangers' pages and this computer. */
+
+vi.setConfig({ testTimeout: 60_000 });
+
+let folder = "";
+let host: ChromiumHost;
+const servers: Server[] = [];
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "pellowmarsh-storage-"));
+  await bundlePageScripts(join(folder, "page"));
+  host = createChromiumPlatform({
+    userDataDir: join(folder, "user-data"),
+    pageScriptsDir: join(folder, "page"),
+    headless: true,
+    exit: () => {},
+    log: console.error,
+  });
+  await host.platform.application.whenReady();
+}, 60_000);
+
+afterAll(async () => {
+  await host?.close();
+  for (const server of servers) server.close();
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+async function serve(answer: RequestListener): Promise<number> {
+  const server = createServer(answer);
+  servers.push(server);
+  return listen(server);
+}
+
+function openView(name: string) {
+  const storage = host.platform.storages.openStorage(name);
+  const { page } = host.platform.views.createView({ ...PAGE, storage });
+  return { page, storage };
+}
+
+test("names under localhost reach this computer under their own name", async () => {
+  const port = await serve((request, response) => response.end(request.headers.host));
+  const { page, storage } = openView("names");
+  const place = `some.preview.localhost:${port}`;
+  await page.load(`http://${place}/`);
+  expect(await page.runScript("document.body.innerText")).toBe(place);
+  expect(await (await storage.fetch(new Request(`http://${place}/`))).text()).toBe(place);
+  page.close({ askPage: false });
+});
+
+test("a server that plays the proxy is not told its password, and the page gets on", async () => {
+  const port = await serve((request, response) => {
+    if (request.url === "/") return response.writeHead(200, { "content-type": "text/html" }).end();
+    return response.writeHead(407, { "proxy-authenticate": `Basic realm="proxy"` }).end();
+  });
+  const { page } = openView("playing proxy");
+  await page.load(`http://127.0.0.1:${port}/`);
+  const outcome = await page.runScript(`fetch("/closed").then(({ status }) => status, () => "failed")`);
+  expect([407, "failed"]).toContain(outcome);
+  page.close({ askPage: false });
+});
+
+test("the application's own requests meet the rules at every redirect, and keep what they carry", async () => {
+  const port = await serve(async (request, response) => {
+    const { method, url = "", headers } = request;
+    if (url.startsWith("/moved")) {
+      const [, status, location] = url.split("?");
+      return response.writeHead(Number(status), { location }).end();
+    }
+    let body = "";
+    for await (const part of request) body += part;
+    response.end(`${method} ${headers.authorization ?? "nobody"} ${body}`);
+  });
+  const { storage } = openView("fetching");
+  storage.setRules({ request: ({ url }) => (url.endsWith("/refused") ? "cancel" : "allow") });
+  const headers = { authorization: "me" };
+  const post = async (status: number, to: string) => {
+    const url = `http://127.0.0.1:${port}/moved?${status}?${to}`;
+    return (await storage.fetch(new Request(url, { method: "POST", body: "words", headers }))).text();
+  };
+  expect(await post(303, "/")).toBe("GET me ");
+  expect(await post(307, "/")).toBe("POST me words");
+  expect(await post(307, `http://elsewhere.localhost:${port}/`)).toBe("POST nobody words");
+  await expect(post(307, "/refused")).rejects.toThrow("ERR_BLOCKED_BY_CLIENT");
+});
+
+/** Each tries to reach `target` in another way. `moved` is an allowed address that redirects there. */
+const WAYS = `
+  const add = (name, more) => document.body.append(Object.assign(document.createElement(name), more));
+  const worker = (code) => URL.createObjectURL(new Blob([code]));
+  const html = "<script>fetch('" + target + "frame'); new WebSocket('" + socket + "')</script>";
+  fetch(target, { mode: "no-cors" }).catch(() => {});
+  fetch(moved, { mode: "no-cors" }).catch(() => {});
+  fetch(target, { method: "PUT", headers: { "x-own": "1" } }).catch(() => {});
+  navigator.sendBeacon(target, "beacon");
+  new EventSource(target);
+  new WebSocket(socket);
+  add("img", { src: target });
+  add("iframe", { src: target });
+  add("iframe", { src: moved });
+  add("iframe", { srcdoc: html });
+  add("iframe", { src: "data:text/html," + html, sandbox: "allow-scripts" });
+  add("object", { data: target });
+  add("video", { src: target });
+  add("script", { src: target });
+  for (const rel of ["stylesheet", "preconnect", "prefetch", "preload", "dns-prefetch", "manifest"]) {
+    add("link", { rel, href: target, as: "image" });
+  }
+  add("script", { type: "speculationrules", text: JSON.stringify({
+    prefetch: [{ source: "list", urls: [target], eagerness: "immediate" }],
+    prerender: [{ source: "list", urls: [target], eagerness: "immediate" }],
+  }) });
+  const asks = "fetch('" + target + "'); new WebSocket('" + socket + "');";
+  new Worker(worker(asks + "new Worker(URL.createObjectURL(new Blob([\\"" + asks + "\\"])))"));
+  new SharedWorker(worker(asks));
+  navigator.serviceWorker.register("/service.js");
+  for (const name of ["noopener", "opener"]) open(target, "_blank", name);
+  add("form", { id: "sent", action: target, method: "post", target: "_blank" });
+  document.getElementById("sent").submit();
+  const call = new RTCPeerConnection({ iceTransportPolicy: "relay", iceServers: [
+    { urls: "turn:" + new URL(target).host + "?transport=tcp", username: "a", credential: "b" },
+    { urls: "stun:" + new URL(target).host },
+  ] });
+  call.createDataChannel("way");
+  call.createOffer().then((offer) => call.setLocalDescription(offer));
+  add("a", { id: "pinged", href: "#", ping: target });
+  document.getElementById("pinged").click();
+`;
+
+test("what the rules refuse is not reached in any other way: not by frames, workers, popups, sockets or calls", async () => {
+  let visits = 0;
+  const gateway = createTcpServer((visitor) => {
+    visits++;
+    visitor.on("error", () => {});
+    visitor.once("data", (said) => {
+      console.error("Reached by:", String(said).split("\r\n").slice(0, 1));
+      visitor.destroy();
+    });
+  });
+  servers.push(gateway);
+  const gatewayPort = await listen(gateway);
+  const target = `http://127.0.0.1:${gatewayPort}/`;
+  const socket = `ws://127.0.0.1:${gatewayPort}/`;
+  let hasServiceWorker = false;
+  const port = await serve(({ url }, response) => {
+    if (url === "/moved") return response.writeHead(302, { location: target }).end();
+    if (url === "/from-service-worker") hasServiceWorker = true;
+    if (url !== "/service.js") return response.writeHead(200, { "content-type": "text/html" }).end("<body>");
+    const code = `oninstall = () => { fetch("${target}").catch(() => {}); new WebSocket("${socket}"); fetch("/from-service-worker"); }`;
+    return response.writeHead(200, { "content-type": "text/javascript" }).end(code);
+  });
+
+  const { page, storage } = openView("hostile");
+  const refused = new Set<string>();
+  storage.setRules({
+    request({ url, kind }) {
+      if (new URL(url).port !== String(gatewayPort)) return "allow";
+      refused.add(kind);
+      return "cancel";
+    },
+  });
+  page.onWindowRequest(() => (offer) => host.platform.views.createView({ ...PAGE, storage, offer }));
+  const moved = `http://127.0.0.1:${port}/moved`;
+  await page.load(`http://127.0.0.1:${port}/`);
+  await page.runScript(
+    `{ const [target, socket, moved] = ${JSON.stringify([target, socket, moved])}; ${WAYS} } 0`,
+  );
+  for (let tries = 0; !hasServiceWorker && tries < 500; tries++) await wait(20);
+  expect(hasServiceWorker).toBe(true);
+  // The last of them are on their way.
+  await wait(500);
+  expect(visits).toBe(0);
+  expect([...refused].sort()).toEqual(
+    expect.arrayContaining(["image", "mainFrame", "other", "script", "subFrame", "webSocket", "xhr"]),
+  );
+  page.close({ askPage: false });
+});

@@ -1,0 +1,167 @@
+import assert from "node:assert/strict";
+import { createHash } from "node:crypto";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { Storage, StorageRules } from "../../app/platform/storage.ts";
+import type { HostUnderTest } from "./deeds.ts";
+import { listen, PAGE, type Scenario, until } from "./kit.ts";
+
+/** A web server of this computer, and a page of an opened storage that shows its first document. */
+async function openSite(
+  host: HostUnderTest,
+  name: string,
+  rulesFor: (origin: string) => StorageRules,
+  answer: (request: IncomingMessage, response: ServerResponse) => void = (_request, response) => {
+    response.end("fine");
+  },
+) {
+  const received: string[] = [];
+  const server = createServer((request, response) => {
+    received.push(request.url ?? "");
+    if (request.url !== "/") return answer(request, response);
+    response.writeHead(200, { "content-type": "text/html" }).end("<!doctype html><body>");
+  });
+  server.on("upgrade", (request, socket) => {
+    received.push(request.url ?? "");
+    const key = `${request.headers["sec-websocket-key"]}258EAFA5-E914-47DA-95CA-C5AB0DC85B11`;
+    const accept = createHash("sha1").update(key).digest("base64");
+    const head = ["HTTP/1.1 101 Switching", "upgrade: websocket", "connection: upgrade"];
+    socket.write(`${head.join("\r\n")}\r\nsec-websocket-accept: ${accept}\r\n\r\n`);
+  });
+  const origin = `http://127.0.0.1:${await listen(server)}`;
+  const storage: Storage = host.platform.storages.openStorage(name);
+  storage.setRules(rulesFor(origin));
+  const { page } = host.platform.views.createView({ ...PAGE, storage });
+  await page.load(`${origin}/`);
+  return {
+    origin,
+    page,
+    storage,
+    received,
+    close() {
+      page.close({ askPage: false });
+      server.closeAllConnections();
+      server.close();
+    },
+  };
+}
+
+/** What an opened storage does with the requests of its pages. */
+export const storageScenarios: readonly Scenario[] = [
+  {
+    name: "every request, redirect and WebSocket of an opened storage meets its rules first",
+    async run(host) {
+      const asked: { id: number; path: string; kind: string; page: number | undefined }[] = [];
+      const ended: string[] = [];
+      const site = await openSite(
+        host,
+        "judged",
+        () => ({
+          async request({ id, url, kind, page, frame }) {
+            const { pathname: path } = new URL(url);
+            if (path === "/favicon.ico") return "cancel";
+            asked.push({ id, path, kind, page: frame?.treeId === page?.topFrame?.treeId ? page?.id : -1 });
+            // A rule may look things up first.
+            await new Promise((resolve) => setTimeout(resolve, 50));
+            return path.startsWith("/refused") ? "cancel" : "allow";
+          },
+          ended: ({ url, status, error }) => ended.push(`${new URL(url).pathname} ${status ?? error}`),
+        }),
+        (request, response) => {
+          if (request.url === "/moved") response.writeHead(302, { location: "/refused" });
+          response.end("fine");
+        },
+      );
+      const { origin, page, storage } = site;
+      const { get, connect } = host.deeds;
+      assert.equal((await get(page, `${origin}/allowed`))?.text, "fine");
+      assert.equal(await get(page, `${origin}/refused`), null);
+      assert.equal(await get(page, `${origin}/moved`), null);
+      const socket = origin.replace("http", "ws");
+      assert.equal(await connect(page, `${socket}/live`), true);
+      assert.equal(await connect(page, `${socket}/refused-live`), false);
+      await until(() => ended.length >= 4, "the ends of the requests");
+
+      const { id } = page;
+      assert.deepEqual(
+        asked.map(({ path, kind, page }) => [path, kind, page]),
+        [
+          ["/", "mainFrame", id],
+          ["/allowed", "xhr", id],
+          ["/refused", "xhr", id],
+          ["/moved", "xhr", id],
+          ["/refused", "xhr", id],
+          ["/live", "webSocket", id],
+          ["/refused-live", "webSocket", id],
+        ],
+      );
+      const ids = asked.map((request) => request.id);
+      assert.equal(ids[3], ids[4]);
+      assert.equal(new Set(ids).size, ids.length - 1);
+      const received = site.received.filter((path) => path !== "/live");
+      assert.deepEqual(received, ["/", "/allowed", "/moved"]);
+      const blocked = "net::ERR_BLOCKED_BY_CLIENT";
+      assert.deepEqual(
+        ended.filter((end) => !/live|favicon/.test(end)),
+        ["/ 200", "/allowed 200", `/refused ${blocked}`, `/refused ${blocked}`],
+      );
+
+      const failure = await page.load(`${origin}/refused`).catch((error) => error.code);
+      assert.equal(failure, "ERR_BLOCKED_BY_CLIENT");
+      assert.throws(() => storage.setRules({}));
+      site.close();
+    },
+  },
+  {
+    name: "the rule for headers changes what the page gets",
+    async run(host) {
+      const site = await openSite(host, "headers", () => ({
+        headers({ url, headers }) {
+          if (!url.endsWith("/changed")) return undefined;
+          return { ...headers, "X-Own": ["one", "two"], "Content-Type": ["text/changed"] };
+        },
+      }));
+      const { origin, page } = site;
+      const changed = await host.deeds.get(page, `${origin}/changed`);
+      assert.equal(changed?.headers["x-own"], "one, two");
+      assert.equal(changed?.headers["content-type"], "text/changed");
+      assert.equal((await host.deeds.get(page, `${origin}/same`))?.headers["x-own"], undefined);
+      site.close();
+    },
+  },
+  {
+    name: "a server's question for a password comes again after a wrong answer, and is remembered after the right one",
+    async run(host) {
+      const answers = [
+        { user: "ada", password: "wrong" },
+        { user: "ada", password: "right" },
+      ];
+      const asked: unknown[] = [];
+      const right = `Basic ${Buffer.from("ada:right").toString("base64")}`;
+      const site = await openSite(
+        host,
+        "closed",
+        () => ({
+          async login({ page, isProxy, scheme, host: server, port, realm }) {
+            asked.push([page?.id, isProxy, scheme.toLowerCase(), `http://${server}:${port}`, realm]);
+            return answers.shift() ?? null;
+          },
+        }),
+        ({ url, headers }, response) => {
+          const isOpen = headers.authorization === right && url !== "/other/closed";
+          const realm = url === "/other/closed" ? "other" : "home";
+          if (!isOpen) response.writeHead(401, { "www-authenticate": `Basic realm="${realm}"` });
+          response.end(isOpen ? "secret" : "closed");
+        },
+      );
+      const { origin, page } = site;
+      assert.equal((await host.deeds.get(page, `${origin}/home/closed`))?.text, "secret");
+      const question = [page.id, false, "basic", origin, "home"];
+      assert.deepEqual(asked, [question, question]);
+      assert.equal((await host.deeds.get(page, `${origin}/home/closed`))?.text, "secret");
+      assert.equal(asked.length, 2);
+      assert.equal((await host.deeds.get(page, `${origin}/other/closed`))?.status, 401);
+      assert.equal(asked.length, 3);
+      site.close();
+    },
+  },
+];
