@@ -7,8 +7,8 @@ import { dirname, isAbsolute } from "node:path";
 import { text } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Control } from "../common/control.ts";
+import { makePrivateDirectory } from "../common/files.ts";
 import { record } from "../common/http.ts";
-import { makePrivateDirectory } from "./files.ts";
 import { launchFence, launchMark, TASK_MARK_VARIABLE } from "./launch.ts";
 import { isToken } from "./proofs.ts";
 

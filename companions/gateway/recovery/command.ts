@@ -5,7 +5,7 @@
 import { text } from "node:stream/consumers";
 import { parseArgs } from "node:util";
 import type { Control } from "../../common/control.ts";
-import { makePrivateDirectory } from "../files.ts";
+import { makePrivateDirectory } from "../../common/files.ts";
 import { Profile } from "../profile.ts";
 import { ProfileLock } from "../profile-lock.ts";
 import { inspect } from "./inspection.ts";

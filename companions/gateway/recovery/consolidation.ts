@@ -7,7 +7,6 @@ import { readdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs
 import { join } from "node:path";
 import { parseArgs } from "node:util";
 import type { Control } from "../../common/control.ts";
-import { record } from "../../common/http.ts";
 import {
   exists,
   flushDirectory,
@@ -15,7 +14,8 @@ import {
   makePrivateDirectory,
   readOptional,
   replaceFile,
-} from "../files.ts";
+} from "../../common/files.ts";
+import { record } from "../../common/http.ts";
 import { Profile } from "../profile.ts";
 import { ProfileLock } from "../profile-lock.ts";
 import { readRevision } from "./revision.ts";

@@ -2,8 +2,8 @@
 import { readdirSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { exists, isDirectory, isMissing, readOptional } from "../../common/files.ts";
 import { type ConfigTable, configuredDirectory, parseConfig } from "../configuration.ts";
-import { exists, isDirectory, isMissing, readOptional } from "../files.ts";
 import type { Profile } from "../profile.ts";
 import { type Journal, openJournals } from "./journal.ts";
 import { MANUAL_ACTIONS, type RecoveryAnswer, type WorkspaceCandidate } from "./protocol.ts";

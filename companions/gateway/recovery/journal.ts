@@ -3,8 +3,8 @@
  * stays behind tells the next command what was interrupted.
  */
 import { rmSync } from "node:fs";
+import { flushDirectory, readOptional, replaceFile } from "../../common/files.ts";
 import { record } from "../../common/http.ts";
-import { flushDirectory, readOptional, replaceFile } from "../files.ts";
 import { startIdentity } from "../process-identity.ts";
 import type { JournalKind, Profile } from "../profile.ts";
 

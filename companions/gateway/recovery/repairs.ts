@@ -1,8 +1,6 @@
 /** Repairs of a profile that an inspection advertises. Each runs under the profile's lock and leaves its cause gone. */
 import { existsSync, readdirSync, renameSync, statSync } from "node:fs";
 import { dirname, isAbsolute, resolve } from "node:path";
-import { record } from "../../common/http.ts";
-import { parseConfig } from "../configuration.ts";
 import {
   exists,
   flushDirectory,
@@ -10,7 +8,9 @@ import {
   makePrivateDirectory,
   readOptional,
   replaceFile,
-} from "../files.ts";
+} from "../../common/files.ts";
+import { record } from "../../common/http.ts";
+import { parseConfig } from "../configuration.ts";
 import type { JournalKind, Profile } from "../profile.ts";
 import { editToml } from "../toml-edit.ts";
 import { openJournals, removeJournal } from "./journal.ts";

@@ -1,5 +1,5 @@
 /** Counts the changes of a profile, so that a command prepared against an older state can be refused. */
-import { makePrivateDirectory, readOptional, replaceFile } from "../files.ts";
+import { makePrivateDirectory, readOptional, replaceFile } from "../../common/files.ts";
 import type { Profile } from "../profile.ts";
 
 export function readRevision(profile: Profile): number {

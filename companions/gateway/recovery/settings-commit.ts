@@ -6,9 +6,9 @@
 import { randomUUID } from "node:crypto";
 import { renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { exists, flushDirectory, readOptional, replaceFile, writeFlushed } from "../../common/files.ts";
 import { hasExactly, record } from "../../common/http.ts";
 import { parseConfig } from "../configuration.ts";
-import { exists, flushDirectory, readOptional, replaceFile, writeFlushed } from "../files.ts";
 import type { Profile } from "../profile.ts";
 import { readJournal, removeJournal, writeJournal } from "./journal.ts";
 import { Refusal } from "./protocol.ts";

@@ -5,7 +5,7 @@
 import { createHash, randomBytes } from "node:crypto";
 import { cpSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { dirname, join, resolve, sep } from "node:path";
-import { isDirectory, makePrivateDirectory, readOptional, replaceFile } from "../files.ts";
+import { isDirectory, makePrivateDirectory, readOptional, replaceFile } from "../../common/files.ts";
 import { EXAMPLE } from "./example-artifact.ts";
 import { fileBelow } from "./static-files.ts";
 

@@ -17,8 +17,8 @@ import {
 import { join } from "node:path";
 import { SIGNATURE_CONTEXT } from "../../../app/core/wire-constants.ts";
 import type { Control } from "../../common/control.ts";
+import { isDirectory, makePrivateDirectory, replaceFile } from "../../common/files.ts";
 import { type Answer, type Call, json, type Route, record } from "../../common/http.ts";
-import { isDirectory, makePrivateDirectory, replaceFile } from "../files.ts";
 import { isSameSecret } from "../proofs.ts";
 
 /** What a signature of the shell is checked against; a gateway that nobody launched has none. */

@@ -8,15 +8,15 @@ import { dirname, join } from "node:path";
 import { parseArgs } from "node:util";
 import { strToU8, zipSync } from "fflate";
 import type { Control } from "../../common/control.ts";
-import { type Answer, json, type Route, respond } from "../../common/http.ts";
-import { type ConfigTable, controlUiMount, keyVariables, parseConfig } from "../configuration.ts";
 import {
   claimPrivateDirectory,
   isDirectory,
   makePrivateDirectory,
   readOptional,
   replaceFile,
-} from "../files.ts";
+} from "../../common/files.ts";
+import { type Answer, json, type Route, respond } from "../../common/http.ts";
+import { type ConfigTable, controlUiMount, keyVariables, parseConfig } from "../configuration.ts";
 import { keyDigest, launchFence, launchMark } from "../launch.ts";
 import { startIdentity } from "../process-identity.ts";
 import { Profile } from "../profile.ts";

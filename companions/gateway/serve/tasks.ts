@@ -4,7 +4,7 @@
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { exists } from "../files.ts";
+import { exists } from "../../common/files.ts";
 import { TASK_MARK_VARIABLE } from "../launch.ts";
 
 export const ACTIVITY_KINDS = ["running", "queued", "waiting", "reservations", "auxiliary"] as const;
