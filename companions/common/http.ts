@@ -27,6 +27,8 @@ export interface Route {
   readonly method: string;
   readonly path: string | RegExp;
   handle(call: Call): Answer | Promise<Answer>;
+  /** The right form with false content, for the fault of that name. By default an id, digest or proof is changed. */
+  wrong?(call: Call): Answer | Promise<Answer>;
 }
 
 const BODY_LIMIT = 64 * 1024 * 1024;
@@ -36,6 +38,11 @@ export function json(value: unknown, status = 200): Answer {
 }
 
 export const notFound = (): Answer => json({ error: "not_found" }, 404);
+
+/** The bearer token that came with a request; empty when there is none. */
+export function bearerToken({ headers }: Call): string {
+  return /^Bearer (.+)$/.exec(headers.authorization ?? "")?.[1] ?? "";
+}
 
 /** A plain JSON object, or null. */
 export function record(value: unknown): Readonly<Record<string, unknown>> | null {
@@ -113,11 +120,12 @@ export async function respond(
       },
     };
     try {
-      answer = guard(url) ?? (found ? await found.route.handle(call) : notFound());
+      const own = fault?.do === "wrong" ? found?.route.wrong : undefined;
+      answer = guard(url) ?? (found ? await (own ?? found.route.handle)(call) : notFound());
+      if (fault && !own) answer = spoil(answer, fault);
     } catch {
       answer = json({ error: "internal_error" }, 500);
     }
-    if (fault) answer = spoil(answer, fault);
   }
   send(response, answer, method === "HEAD", fault?.do === "cut");
 }
@@ -129,7 +137,7 @@ function spoil(answer: Answer, fault: Fault): Answer {
   if (fault.do !== "wrong" || typeof answer.body !== "string") return answer;
   // One hex digit of a proof, digest or id is enough to be wrong, and keeps the form.
   const changed = answer.body.replace(
-    /("(?:proof|sha256|id|lease_id)":"(?:[a-z]+-)?)([0-9a-f])/,
+    /("(?:proof|sha256|id|lease_id|account_id)":"(?:[a-z]+-)?)([0-9a-f])/,
     (_, name: string, digit: string) => `${name}${digit === "0" ? "1" : "0"}`,
   );
   return { ...answer, body: changed };

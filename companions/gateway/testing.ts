@@ -75,6 +75,8 @@ export class TestProfile {
   readonly control = new ControlDirectory(join(this.userData, "control"));
   readonly nonce = randomBytes(32).toString("base64url");
   readonly instanceId = randomUUID();
+  /** More that its programs find in their environment. */
+  environment: NodeJS.ProcessEnv = {};
   readonly #launcher: string;
   readonly #children: ChildProcess[] = [];
 
@@ -104,6 +106,7 @@ export class TestProfile {
         PELLOWMARSH_DESKTOP_GATEWAY_INSTANCE_ID: this.instanceId,
         PELLOWMARSH_DESKTOP_GATEWAY_OWNERSHIP_DIR: this.ownership,
         ...this.control.environment,
+        ...this.environment,
       },
     });
     this.#children.push(child);

@@ -3,15 +3,21 @@
  * standard input ends: whoever started it has gone. Ctrl-C in a terminal is meant for the application.
  */
 import { once } from "node:events";
-import { createServer, type Server } from "node:http";
+import { readFileSync } from "node:fs";
+import { createServer, type RequestListener } from "node:http";
+import { createServer as createSecureServer } from "node:https";
+import type { Server } from "node:net";
+import { join } from "node:path";
 import { Control } from "../common/control.ts";
 import { type Route, respond } from "../common/http.ts";
+import { accountRoutes } from "./account/account.ts";
 import { prepareServices } from "./place.ts";
 import { siteRoutes } from "./site/site.ts";
 
-function serve(control: Control, routes: readonly Route[]): Server {
-  return createServer((request, response) => void respond(control, routes, request, response));
-}
+const serve =
+  (control: Control, routes: readonly Route[]): RequestListener =>
+  (request, response) =>
+    void respond(control, routes, request, response);
 
 /** Another start of the application may still have the port; it is ours as soon as that one ends. */
 async function listen(server: Server, address: string): Promise<void> {
@@ -36,9 +42,13 @@ async function main(): Promise<void> {
   process.stdin.resume().once("close", () => process.exit(0));
   const place = await prepareServices(directory);
   const site = new Control("site");
+  const account = new Control("account");
+  const identity = { key: readFileSync(place.certificateKey), cert: readFileSync(place.certificate) };
+  const accountFile = join(directory, "services", "accounts.json");
   await Promise.all([
-    listen(serve(site, siteRoutes(place.neighbour, site)), place.site),
-    listen(serve(site, siteRoutes(place.site, site)), place.neighbour),
+    listen(createServer(serve(site, siteRoutes(place.neighbour, site))), place.site),
+    listen(createServer(serve(site, siteRoutes(place.site, site))), place.neighbour),
+    listen(createSecureServer(identity, serve(account, accountRoutes(accountFile, account))), place.account),
   ]);
   const { certificateKey: _, ...addresses } = place;
   process.stdout.write(`${JSON.stringify(addresses)}\n`);

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { Bounds } from "../../app/platform/events.ts";
 import { Browser, type BrowserOptions, type Target } from "./browser.ts";
+import { trustedFingerprints } from "./certificate.ts";
 import type { Frames } from "./frames.ts";
 import { type HeldKind, HeldRequests } from "./held-requests.ts";
 import type { ChromiumStorages } from "./storage.ts";
@@ -111,10 +112,11 @@ export class Browsers {
     flags: BrowserOptions["flags"],
   ): Browser {
     const { locale, log } = this.#options;
+    const trusted = [this.#storages.certificate.fingerprint, ...trustedFingerprints()];
     return new Browser({
       profileDir: join(this.#folder(), name),
       flags: async () => [
-        `--ignore-certificate-errors-spki-list=${this.#storages.certificate.fingerprint}`,
+        `--ignore-certificate-errors-spki-list=${trusted.join()}`,
         `--lang=${locale}`,
         ...(await flags()),
       ],

@@ -1,4 +1,5 @@
-import { createHash, createSign, generateKeyPairSync } from "node:crypto";
+import { createHash, createSign, generateKeyPairSync, X509Certificate } from "node:crypto";
+import { existsSync, readFileSync } from "node:fs";
 
 export interface Certificate {
   readonly key: string;
@@ -29,8 +30,24 @@ export function makeCertificate(): Certificate {
   return {
     key: privateKey.export({ type: "pkcs8", format: "pem" }).toString(),
     cert: `-----BEGIN CERTIFICATE-----\n${lines}\n-----END CERTIFICATE-----\n`,
-    fingerprint: createHash("sha256").update(publicBytes).digest("base64"),
+    fingerprint: fingerprintOf(publicBytes),
   };
+}
+
+/** Which further certificates Node.js was told to trust; the browser then has to trust them too. */
+export function trustedFingerprints(file = process.env.NODE_EXTRA_CA_CERTS): string[] {
+  // Node.js goes on without a file that is missing, and says so itself.
+  if (!file || !existsSync(file)) return [];
+  const certificates = readFileSync(file, "utf8").match(
+    /-----BEGIN CERTIFICATE-----[^-]+-----END CERTIFICATE-----/g,
+  );
+  return (certificates ?? []).map((text) =>
+    fingerprintOf(new X509Certificate(text).publicKey.export({ type: "spki", format: "der" })),
+  );
+}
+
+function fingerprintOf(publicKey: Buffer): string {
+  return createHash("sha256").update(publicKey).digest("base64");
 }
 
 function sequence(...parts: readonly Buffer[]): Buffer {

@@ -25,6 +25,7 @@ import { isSameSecret, isToken, OWNERSHIP_PROTOCOL, type OwnFacts, ownerToken } 
 import { inspect } from "../recovery/inspection.ts";
 import { forgetAbandonedSettings } from "../recovery/settings-commit.ts";
 import { editToml, type TomlChange } from "../toml-edit.ts";
+import { AccountClient, askRoute } from "./account-client.ts";
 import { artifactRoutes } from "./artifact-routes.ts";
 import { Artifacts } from "./artifacts.ts";
 import { Attachments, type LaunchIdentity } from "./attachments.ts";
@@ -65,6 +66,7 @@ export class Gateway {
   readonly #tasks: Tasks;
   readonly #channel: LiveChannel;
   readonly #server: Server;
+  readonly #account: AccountClient | null;
   readonly #artifacts: Artifacts;
   readonly #leases: PreviewLeases;
   readonly #attachments: Attachments;
@@ -94,6 +96,7 @@ export class Gateway {
       activity: this.#tasks.activity,
     }));
     const workspace = inspect(this.#profile).effective_workspace ?? this.#profile.workspace;
+    this.#account = AccountClient.from(environment, control);
     this.#artifacts = new Artifacts(this.#profile.state, workspace);
     this.#leases = new PreviewLeases(this.#artifacts, control, () => this.#preview.port);
     this.#attachments = new Attachments(this.#profile.state, this.#launch, control);
@@ -144,6 +147,7 @@ export class Gateway {
       return key ? [{ name, sha256: keyDigest(key) }] : [];
     });
     control.note("started", { port: this.#options.port, keys });
+    this.#account?.watch();
     process.stdout.write(`gateway ready on ${HOST}:${this.#options.port}\n`);
     await control.strike("running");
   }
@@ -293,6 +297,7 @@ export class Gateway {
         isOwner: (authorization) => this.#ownerToken !== null && this.#isOwner(authorization),
         editConfig: (changes) => this.#editConfig(changes),
       }),
+      askRoute(this.#account),
       ...artifactRoutes(this.#artifacts),
       ...this.#leases.routes,
       ...this.#attachments.routes,
