@@ -11,11 +11,13 @@ const MANIFEST = {
   version: "1",
   permissions: ["debugger", "system.display", "tabs"],
   background: { service_worker: "worker.js" },
+  // Each storage gets a worker of its own, which alone commands the pages there.
+  incognito: "split",
 };
 
 /**
  * What extensions may do and the DevTools protocol cannot: open a window that has no bars and stands in its place from
- * the start, zoom as the user does, and tell of the displays. So the host brings a small one, and loads it at its first
+ * the start, zoom as the user does, mute a page, and tell of the displays. So the host brings a small one, and loads it at its first
  * use. A company can forbid all extensions; then each of these fails.
  */
 export class HostExtension {
@@ -23,7 +25,8 @@ export class HostExtension {
   readonly turnedTo = new Signal<string>();
   readonly #folder: string;
   readonly #connection: Promise<Connection>;
-  #worker: Promise<Session> | null = null;
+  #id: Promise<string> | null = null;
+  readonly #workers = new Map<string | null, Promise<Session>>();
 
   constructor(folder: string, connection: Promise<Connection>) {
     this.#folder = folder;
@@ -43,11 +46,16 @@ export class HostExtension {
   }
 
   async zoom(pageId: string, factor: number): Promise<void> {
-    await this.#run(`
-      const { tabId } = (await chrome.debugger.getTargets()).find(({ id }) => id === "${pageId}");
-      await chrome.tabs.setZoomSettings(tabId, { scope: "per-tab" });
-      await chrome.tabs.setZoom(tabId, ${factor});
-    `);
+    await this.#runFor(
+      pageId,
+      `await chrome.tabs.setZoomSettings(tabId, { scope: "per-tab" });
+      await chrome.tabs.setZoom(tabId, ${factor});`,
+    );
+  }
+
+  /** Holds wherever the page goes. */
+  async mute(pageId: string, muted: boolean): Promise<void> {
+    await this.#runFor(pageId, `await chrome.tabs.update(tabId, { muted: ${muted} });`);
   }
 
   /** What each display leaves to windows, the main one first. */
@@ -59,8 +67,16 @@ export class HostExtension {
     `);
   }
 
-  async #run<T>(body: string): Promise<T> {
-    const worker = await this.#ready();
+  async #runFor(pageId: string, body: string): Promise<void> {
+    const { browser } = await this.#connection;
+    const { targetInfo } = await browser.send("Target.getTargetInfo", { targetId: pageId });
+    const find = `const { tabId } = (await chrome.debugger.getTargets()).find(({ id }) => id === "${pageId}");`;
+    await this.#run(`${find}\n${body}`, targetInfo.browserContextId);
+  }
+
+  /** In the browser's own storage when none is named. */
+  async #run<T>(body: string, context: string | null = null): Promise<T> {
+    const worker = await this.#ready(context);
     const { result, exceptionDetails } = await worker.send("Runtime.evaluate", {
       expression: `(async () => {${body}})()`,
       awaitPromise: true,
@@ -70,31 +86,40 @@ export class HostExtension {
     return result.value as T;
   }
 
-  async #ready(): Promise<Session> {
-    this.#worker ??= this.#load();
-    const worker = await this.#worker;
-    // The browser may have ended it, and can start it again.
-    if (worker.isClosed) this.#worker = this.#load();
-    return this.#worker;
+  async #ready(context: string | null): Promise<Session> {
+    const worker = this.#workers.get(context) ?? this.#start(context);
+    this.#workers.set(context, worker);
+    if (!(await worker).isClosed) return worker;
+    // The browser has ended it, and can start it again.
+    if (this.#workers.get(context) === worker) this.#workers.delete(context);
+    return this.#ready(context);
   }
 
-  async #load(): Promise<Session> {
-    mkdirSync(this.#folder, { recursive: true });
-    writeFileSync(join(this.#folder, "manifest.json"), JSON.stringify(MANIFEST));
-    writeFileSync(join(this.#folder, "worker.js"), "");
+  async #start(context: string | null): Promise<Session> {
     const { browser } = await this.#connection;
-    const { id } = await browser.send("Extensions.loadUnpacked", { path: this.#folder });
+    this.#id ??= this.#load(browser);
+    const id = await this.#id;
     for (let tries = 0; tries < 2000; tries++) {
       const { targetInfos } = await browser.send("Target.getTargets", { filter: [{}] });
-      const worker = targetInfos.find(({ url }) => url.startsWith(`chrome-extension://${id}/`));
-      const session = worker && (await attach(browser, worker.targetId));
-      if (session) {
-        await this.#watchFocus(session);
+      for (const { url, targetId, browserContextId } of targetInfos) {
+        if (!url.startsWith(`chrome-extension://${id}/`)) continue;
+        if (context !== null && browserContextId !== context) continue;
+        const session = await attach(browser, targetId, context === null);
+        if (!session) continue;
+        if (context === null) await this.#watchFocus(session);
         return session;
       }
       await wait(5);
     }
     throw new Error("The browser did not start the host's extension.");
+  }
+
+  async #load(browser: Session): Promise<string> {
+    mkdirSync(this.#folder, { recursive: true });
+    writeFileSync(join(this.#folder, "manifest.json"), JSON.stringify(MANIFEST));
+    writeFileSync(join(this.#folder, "worker.js"), "");
+    const where = { path: this.#folder, enableInIncognito: true };
+    return (await browser.send("Extensions.loadUnpacked", where)).id;
   }
 
   async #watchFocus(worker: Session): Promise<void> {
@@ -114,12 +139,12 @@ export class HostExtension {
 }
 
 /** Null for a worker that is not ready yet, or is left from the browser's last run and about to go. */
-async function attach(browser: Session, targetId: string): Promise<Session | null> {
+async function attach(browser: Session, targetId: string, isOwnStorage: boolean): Promise<Session | null> {
   try {
     const { sessionId } = await browser.send("Target.attachToTarget", { targetId, flatten: true });
     const session = browser.other(sessionId);
     const { result } = await session.send("Runtime.evaluate", {
-      expression: "Boolean(globalThis.chrome?.windows)",
+      expression: `Boolean(globalThis.chrome?.windows) && !(${isOwnStorage} && chrome.extension.inIncognitoContext)`,
     });
     if (result.value) return session;
     browser.command("Target.detachFromTarget", { sessionId });

@@ -204,6 +204,15 @@ test("an embedded view is drawn into its window, and takes clicks, keys and anot
   });
   await type("b");
   await until(async () => (await written()) === "ab");
+
+  await view.page.load("pellowmarsh-artifact://two/");
+  await until(async () => (await view.page.runScript("innerWidth")) === 200);
+  const zooms: number[] = [];
+  view.page.zoomChanged.listen(() => zooms.push(view.page.zoom));
+  const wheel = { type: "mouseWheel", x: 160, y: 150, deltaX: 0, deltaY: -120, modifiers: 2 };
+  await devTools.send("Input.dispatchMouseEvent", wheel);
+  await until(() => zooms.length > 0);
+  expect(zooms[0]).toBeCloseTo(1.8);
   window.destroy();
 });
 

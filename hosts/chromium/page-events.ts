@@ -1,6 +1,7 @@
 import type { Plain } from "../../app/platform/events.ts";
 import type { ConsoleMessage } from "../../app/platform/pages.ts";
 import { refused } from "../common/asking.ts";
+import { zoomStep } from "../common/zoom.ts";
 import { sendKey } from "./input.ts";
 import { codeIn } from "./load-errors.ts";
 import type { ChromiumPage } from "./page.ts";
@@ -185,6 +186,9 @@ export function receiveFromPage(page: ChromiumPage, message: FromPage, context: 
     page.mousePressed.raise();
   } else if (message.kind === "press") {
     page.pressed.raise();
+  } else if (message.kind === "wheelZoom") {
+    page.zoom = zoomStep(page.zoom, message.direction);
+    page.zoomChanged.raise();
   } else if (message.kind === "form") {
     page.sentForm = message.form;
   } else if (message.kind === "menu") {

@@ -102,6 +102,12 @@ export class PageTarget {
     return [...this.#contexts.values()].findLast((context) => context.frameId === frameId) ?? null;
   }
 
+  /** Those of all frames that have a document. */
+  get contexts(): readonly HostContext[] {
+    const latest = new Map([...this.#contexts.values()].map((context) => [context.frameId, context]));
+    return [...latest.values()];
+  }
+
   #windowId(): Promise<number> {
     this.#window ??= this.ready.then(async ({ id }) => {
       const { browser } = await this.#options.browser.connection;

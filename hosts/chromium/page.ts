@@ -4,8 +4,10 @@ import type { Page, PageOptions, Picture, PopupRequest, WindowRequest } from "..
 import type { AppWindow } from "../../app/platform/windows.ts";
 import { goneError } from "../common/gone.ts";
 import { PageSignals } from "../common/page-signals.ts";
+import { zoomWithin } from "../common/zoom.ts";
 import type { Browser, Target, TargetOwner } from "./browser.ts";
 import { ChromiumDevTools } from "./devtools.ts";
+import type { HostExtension } from "./extension.ts";
 import type { ChromiumFrame } from "./frames.ts";
 import { PassingKeys } from "./input.ts";
 import { codeIn, loadError } from "./load-errors.ts";
@@ -15,6 +17,7 @@ import { PageDialogs } from "./page-dialogs.ts";
 import { followRequests, receiveFromPage, watchSession, watchTopSession } from "./page-events.ts";
 import { PageHistory } from "./page-history.ts";
 import { ChromiumOffer } from "./page-offer.ts";
+import { PageSearch } from "./page-search.ts";
 import type { PageServices } from "./page-services.ts";
 import { PageTarget } from "./page-target.ts";
 import { addressToBrowser } from "./private-addresses.ts";
@@ -32,7 +35,6 @@ export interface PagePlace {
   giveKeyboard(): void;
   /** Sees to it that the browser can take the picture, also of a page that is hidden. */
   whileUp<T>(takePicture: () => Promise<T>): Promise<T>;
-  applyZoom(factor: number): void;
   /** Whatever the page's own script noticed that concerns its place. */
   heard(message: FromPage): void;
   /** The user closes the window; answers whether it may go. */
@@ -73,12 +75,14 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   menuPlace: MenuPlace | null = null;
 
   readonly #browser: Browser;
+  readonly #search = new PageSearch(this);
   readonly #watchdog = new Watchdog(this);
   readonly #loadingFrames = new Set<string>();
   #top: ChromiumFrame | null = null;
   #isDestroyed = false;
   #title = "";
   #zoom = 1;
+  #tabWork: Promise<unknown> = Promise.resolve();
 
   constructor({ services, place, browser, target, options, storage }: PageParts) {
     super();
@@ -173,8 +177,8 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
 
   set zoom(factor: number) {
     if (this.#isDestroyed) return;
-    this.#zoom = Math.min(3, Math.max(0.5, factor));
-    this.place.applyZoom(this.#zoom);
+    this.#zoom = zoomWithin(factor);
+    this.#applyZoom();
   }
 
   async load(url: string, request: PopupRequest = {}): Promise<void> {
@@ -270,16 +274,16 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     return { png, width: png.readUInt32BE(16), height: png.readUInt32BE(20) };
   }
 
-  find(): number {
-    return notSupported("searching in a page");
+  find(text: string, next?: "forward" | "backward"): number {
+    return this.#isDestroyed ? 0 : this.#search.find(text, next);
   }
 
   stopFind(): void {
-    notSupported("searching in a page");
+    if (!this.#isDestroyed) this.#search.stop();
   }
 
-  setMuted(): void {
-    notSupported("muting a page");
+  setMuted(muted: boolean): void {
+    this.#inTab((extension, id) => extension.mute(id, muted));
   }
 
   copyImageAt(): void {
@@ -366,7 +370,19 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   #committed(): void {
     this.processId = 0;
     // The browser goes back to its own factor on another origin.
-    if (this.#zoom !== 1) this.place.applyZoom(this.#zoom);
+    if (this.#zoom !== 1) this.#applyZoom();
+  }
+
+  #applyZoom(): void {
+    this.#inTab((extension, id) => extension.zoom(id, this.#zoom));
+  }
+
+  /** One after the other, so that the last wish holds. */
+  #inTab(act: (extension: HostExtension, id: string) => Promise<void>): void {
+    this.#tabWork = this.#tabWork
+      .then(() => this.target.ready)
+      .then(({ id }) => act(this.#browser.extension, id))
+      .catch((error: Error) => this.#isDestroyed || this.services.log(`A page's tab: ${error.message}`));
   }
 
   #goTo(steps: number): void {

@@ -8,8 +8,6 @@ export type Unsupported =
   | "a popup request with a form"
   | "copying an image"
   | "message ports"
-  | "muting a page"
-  | "searching in a page"
   | "the native updater"
   | "the tray";
 

@@ -61,7 +61,6 @@ export class ChromiumView implements View, PagePlace {
     this.#bounds = bounds;
     if (hasNewSize && width > 0 && height > 0) {
       this.#behind.size = { width, height };
-      if (this.page.zoom !== 1) this.applyZoom(this.page.zoom);
     }
     this.#window?.placeViews();
   }
@@ -131,22 +130,6 @@ export class ChromiumView implements View, PagePlace {
   giveKeyboard(): void {
     if (this.#window) this.#window.focusedView = this;
     this.#tellOwner({ kind: "focusView", view: this.id });
-  }
-
-  /** The browser that never shows itself can pretend to have a smaller, sharper screen, which is the same. */
-  applyZoom(factor: number): void {
-    if (factor === 1) return this.page.command("Emulation.clearDeviceMetricsOverride");
-    const { width, height } = this.#bounds;
-    this.page.command("Emulation.setDeviceMetricsOverride", {
-      width: Math.round(width / factor),
-      height: Math.round(height / factor),
-      deviceScaleFactor: factor,
-      mobile: false,
-    });
-    // The browser sends no picture of its own accord when only this has changed.
-    if (!this.#isDrawn) return;
-    this.page.command("Page.stopScreencast");
-    this.#startCast();
   }
 
   mayClose(): boolean {

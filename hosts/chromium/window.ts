@@ -5,7 +5,6 @@ import type { View } from "../../app/platform/views.ts";
 import type { AppWindow, WindowOptions } from "../../app/platform/windows.ts";
 import { refused } from "../common/asking.ts";
 import { WindowSignals } from "../common/window-signals.ts";
-import type { Browser } from "./browser.ts";
 import { ChromiumPage, type PageParts, type PagePlace } from "./page.ts";
 import { ChromiumView } from "./view.ts";
 import type { ChromiumWindows } from "./windows.ts";
@@ -22,7 +21,6 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
   readonly options: WindowOptions;
 
   readonly #windows: ChromiumWindows;
-  readonly #browser: Browser;
   readonly #views: ChromiumView[] = [];
   /** Null until the window stands somewhere: then it opens in the middle. */
   #bounds: Bounds | null = null;
@@ -47,7 +45,6 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
     super();
     this.id = parts.services.nextId();
     this.#windows = windows;
-    this.#browser = parts.browser;
     this.options = options;
     this.page = new ChromiumPage({ ...parts, place: this, options: options.page });
     if (options.background) this.setBackground(options.background);
@@ -229,12 +226,6 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
   giveKeyboard(): void {
     this.focusedView = null;
     this.page.tell({ kind: "focusView", view: null });
-  }
-
-  applyZoom(factor: number): void {
-    this.page.target.ready
-      .then(({ id }) => this.#browser.extension.zoom(id, factor))
-      .catch((error: Error) => this.isDestroyed || this.page.services.log(`Zoom: ${error.message}`));
   }
 
   heard(message: FromPage): void {

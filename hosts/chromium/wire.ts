@@ -103,6 +103,7 @@ export type FromPage =
   | ({ readonly kind: "popUpChoice" } & PopUpChoice)
   | { readonly kind: "darkness"; readonly isDark: boolean }
   | { readonly kind: "form"; readonly form: SentForm }
+  | { readonly kind: "wheelZoom"; readonly direction: "in" | "out" }
   | { readonly kind: "cursor"; readonly cursor: string }
   | { readonly kind: "viewPointer"; readonly view: number; readonly pointer: WirePointer }
   | { readonly kind: "viewKey"; readonly view: number; readonly type: "down" | "up"; readonly press: WireKey }

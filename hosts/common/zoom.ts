@@ -1,4 +1,9 @@
-/** What Control and the wheel make of a page's zoom: the same steps and limits as the keyboard. */
+/** What a page's zoom can be. */
+export function zoomWithin(factor: number): number {
+  return Math.min(3, Math.max(0.5, factor));
+}
+
+/** What Control and the wheel make of it: the same steps as the keyboard. */
 export function zoomStep(zoom: number, direction: "in" | "out"): number {
-  return Math.min(3, Math.max(0.5, direction === "in" ? zoom * 1.2 : zoom / 1.2));
+  return zoomWithin(direction === "in" ? zoom * 1.2 : zoom / 1.2);
 }

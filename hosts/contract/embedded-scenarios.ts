@@ -40,4 +40,46 @@ export const embeddedScenarios: readonly Scenario[] = [
       page.close({ askPage: false });
     },
   },
+  {
+    name: "an embedded page keeps its own zoom wherever it goes",
+    async run(host) {
+      const { view, storage } = await openView(host, "zoomed");
+      const other = host.platform.views.createView({ ...PAGE, storage });
+      await other.page.load(HOME);
+      view.page.zoom = 1.5;
+      await view.page.load(`${HOME}on`);
+      await view.page.load("about:blank");
+      assert.deepEqual([view.page.zoom, other.page.zoom], [1.5, 1]);
+      other.page.zoom = 9;
+      assert.equal(other.page.zoom, 3);
+      for (const { page } of [view, other]) page.close({ askPage: false });
+    },
+  },
+  {
+    name: "a search tells how much it has found and where it stands, and goes round",
+    async run(host) {
+      const { view } = await openView(host, "searched");
+      const { page } = view;
+      await page.load(`${HOME}words`);
+      const results: unknown[] = [];
+      page.findResult.listen(({ requestId, matches, activeMatch, final }) => {
+        if (final) results.push([requestId, matches, activeMatch]);
+      });
+      const find = async (text: string, next?: "forward" | "backward") => {
+        const requestId = page.find(text, next);
+        await until(() => results.length > 0, "the search's result");
+        return results
+          .splice(0)
+          .map((result) => [...(result as number[]).slice(1), (result as number[])[0] === requestId]);
+      };
+      assert.deepEqual(await find("word"), [[3, 1, true]]);
+      assert.deepEqual(await find("word", "forward"), [[3, 2, true]]);
+      assert.deepEqual(await find("word", "backward"), [[3, 1, true]]);
+      assert.deepEqual(await find("word", "backward"), [[3, 3, true]]);
+      assert.deepEqual(await find("another"), [[1, 1, true]]);
+      assert.deepEqual(await find("nothing"), [[0, 0, true]]);
+      page.stopFind();
+      page.close({ askPage: false });
+    },
+  },
 ];

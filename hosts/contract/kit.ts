@@ -43,7 +43,7 @@ export async function prepare({ platform }: HostUnderTest, userDataDir: string):
 const mayNotify = (name: string, address: string) =>
   name === "notifications" && address.startsWith("pellowmarsh-app://desktop");
 
-/** A small site: `/framed` holds a frame, `/echo` tells what arrived, `/never` does not answer. */
+/** A small site: `/framed` holds a frame, `/words` some text, `/echo` tells what arrived, `/never` does not answer. */
 export function serveSite(storage: Storage): Promise<void> {
   return storage.serve("pellowmarsh-app", async (request) => {
     const { pathname } = new URL(request.url);
@@ -53,7 +53,8 @@ export function serveSite(storage: Storage): Promise<void> {
     }
     if (pathname === "/never") return new Promise(() => {});
     const frame = pathname === "/framed" ? `<iframe src="/child"></iframe>` : "";
-    return new Response(`<!doctype html><title>${pathname}</title>${frame}`, {
+    const text = pathname === "/words" ? "<p>One word and an<b>oth</b>er Wo<i>r</i>d.<p>A sword." : "";
+    return new Response(`<!doctype html><title>${pathname}</title>${frame}${text}`, {
       headers: { "content-type": "text/html" },
     });
   });

@@ -14,6 +14,11 @@ describeHost("memory", async (): Promise<HostUnderTest> => {
     return next === null ? { status: response.status } : { redirects: [new URL(next, url).href] };
   };
 
+  host.answers.countMatches = (text, page) =>
+    memory(page)
+      .document.replace(/<title>.*<\/title>|<[^>]*>/g, "")
+      .match(new RegExp(text, "gi"))?.length ?? 0;
+
   const memory = (page: Page): MemoryPage => {
     if (page instanceof MemoryPage) return page;
     throw new Error("This page belongs to another host.");

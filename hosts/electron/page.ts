@@ -5,6 +5,7 @@ import type { Frame, Page, PageQuestion, Picture, PopupRequest } from "../../app
 import type { Port } from "../../app/platform/ports.ts";
 import { goneError } from "../common/gone.ts";
 import { PageSignals } from "../common/page-signals.ts";
+import { zoomWithin } from "../common/zoom.ts";
 import { ElectronDevTools } from "./devtools.ts";
 import { topFrameOf } from "./frames.ts";
 import { asLoadError, loadError } from "./load-errors.ts";
@@ -98,8 +99,8 @@ export class ElectronPage extends PageSignals implements Page {
   }
 
   set zoom(factor: number) {
-    this.#zoom = factor;
-    this.#live?.setZoomFactor(factor);
+    this.#zoom = zoomWithin(factor);
+    this.#live?.setZoomFactor(this.#zoom);
   }
 
   /** The page has a new document, where the engine may begin with its own factor again. */

@@ -29,6 +29,8 @@ export interface Answers {
   runScript(code: string, page: Page, world: 1004 | 1005 | null): Later<Plain>;
   devTools(method: string, parameters: unknown, page: Page, sessionId: string | null): Later<unknown>;
   capture(page: Page): Later<Picture>;
+  /** How often the page holds a text. With null nobody answers, and a test raises `findResult` itself. */
+  countMatches(text: string, page: Page): number | null;
   /** The network behind `storage.fetch`. */
   fetch(request: Request, storage: Storage): Promise<Response>;
   /** An error text, or nothing. */
@@ -40,6 +42,7 @@ export interface Answers {
 /** A user who cancels everything, and a network that reaches this machine only. */
 export function defaultAnswers(): Answers {
   return {
+    countMatches: () => null,
     askUser: (question) => question.cancelButton,
     chooseSavePath: () => null,
     choosePaths: () => [],

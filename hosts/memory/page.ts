@@ -4,6 +4,7 @@ import type { KeyPress, Page, PageOptions, Picture, PopupRequest } from "../../a
 import { refused } from "../common/asking.ts";
 import { goneError } from "../common/gone.ts";
 import { PageSignals } from "../common/page-signals.ts";
+import { zoomWithin } from "../common/zoom.ts";
 import { MemoryDevTools } from "./devtools.ts";
 import { exchange } from "./exchange.ts";
 import { MemoryFrame } from "./frames.ts";
@@ -47,6 +48,7 @@ export class MemoryPage extends PageSignals implements Page {
   #zoom = 1;
   #throttlesInBackground = true;
   #finds = 0;
+  #activeMatch = 0;
 
   constructor(world: World, storage: MemoryStorage, options: PageOptions) {
     super();
@@ -88,7 +90,7 @@ export class MemoryPage extends PageSignals implements Page {
   }
 
   set zoom(zoom: number) {
-    if (this.#note("page.zoom", { zoom })) this.#zoom = zoom;
+    if (this.#note("page.zoom", { zoom })) this.#zoom = zoomWithin(zoom);
   }
 
   get title(): string {
@@ -188,7 +190,14 @@ export class MemoryPage extends PageSignals implements Page {
 
   find(text: string, next?: "forward" | "backward"): number {
     if (!this.#note("page.find", { text, next })) return 0;
-    return ++this.#finds;
+    const requestId = ++this.#finds;
+    const matches = this.#world.answers.countMatches(text, this);
+    if (matches === null) return requestId;
+    const wanted = next ? this.#activeMatch + (next === "backward" ? -1 : 1) : 1;
+    this.#activeMatch = matches === 0 ? 0 : ((wanted - 1 + matches) % matches) + 1;
+    const result = { requestId, matches, activeMatch: this.#activeMatch, final: true };
+    queueMicrotask(() => this.findResult.raise(result));
+    return requestId;
   }
 
   stopFind(): void {

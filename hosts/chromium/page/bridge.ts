@@ -9,6 +9,7 @@ import { HostLine } from "./host-line.ts";
 import { holdKeys } from "./keys.ts";
 import { ChromiumPageHost } from "./page-host.ts";
 import { PopUpMenu } from "./popup-menu.ts";
+import { TextSearch } from "./search.ts";
 import { ViewCanvases } from "./view-canvases.ts";
 import { watchPage } from "./watch-page.ts";
 
@@ -20,6 +21,7 @@ if (hostSetup.world === "page") {
   const line = new HostLine();
   if (hostSetup.script === "bridge") exposeDesktopBridge(new ChromiumPageHost(line, hostSetup.secret));
   watchPage(line, hostSetup.place);
+  new TextSearch();
   if (hostSetup.place === "window") {
     const isTop = window === window.top;
     if (isTop) new PopUpMenu(line);

@@ -12,6 +12,16 @@ export function watchPage(line: HostLine, place: "window" | "view"): void {
     addEventListener(name, (event) => event.isTrusted && line.tell({ kind: "press" }), { capture: true });
   }
   watchForms(line);
+  addEventListener(
+    "wheel",
+    (event) => {
+      // Two fingers on a touchpad send the same in small pieces; that is for the browser.
+      if (!event.isTrusted || !event.ctrlKey || event.defaultPrevented || Math.abs(event.deltaY) < 40) return;
+      event.preventDefault();
+      line.tell({ kind: "wheelZoom", direction: event.deltaY < 0 ? "in" : "out" });
+    },
+    { passive: false },
+  );
   addEventListener("contextmenu", (event) => {
     // A page that has its own menu prevents the event.
     if (!event.isTrusted || event.defaultPrevented) return;
