@@ -50,10 +50,13 @@ export class HeldRequests {
   }
 
   async #passRequest(session: Session, shown: Protocol.Fetch.RequestPausedEvent): Promise<void> {
-    const { requestId } = shown;
-    const errorReason = await this.#refusal(shown);
+    const { requestId, frameId, request } = shown;
+    const form = this.#frames.find(frameId)?.page.guard.formFor(request) ?? null;
+    const errorReason = await this.#refusal(
+      form ? { ...shown, request: { ...request, method: "POST" } } : shown,
+    );
     if (errorReason) await session.send("Fetch.failRequest", { requestId, errorReason });
-    else await session.send("Fetch.continueRequest", { requestId });
+    else await session.send("Fetch.continueRequest", { requestId, ...form });
   }
 
   async #refusal(shown: Protocol.Fetch.RequestPausedEvent): Promise<Protocol.Network.ErrorReason | null> {

@@ -1,3 +1,5 @@
+import type { Protocol } from "devtools-protocol";
+import type { PopupRequest } from "../../app/platform/pages.ts";
 import { refused } from "../common/asking.ts";
 import type { ChromiumFrame } from "./frames.ts";
 import type { ChromiumPage } from "./page.ts";
@@ -7,6 +9,12 @@ import { addressToBrowser, addressToShell } from "./private-addresses.ts";
 const HELD = /^(https?|file):/i;
 const OWN_SCHEME = /^pellowmarsh-[a-z]+:/i;
 
+interface OwnLoad {
+  readonly url: string;
+  /** What is to be sent there. */
+  form: PopupRequest["form"];
+}
+
 /**
  * Asks the application about each document that a page wants to load, and knows whether a page that is about to be left
  * goes somewhere or is being closed.
@@ -14,7 +22,7 @@ const OWN_SCHEME = /^pellowmarsh-[a-z]+:/i;
 export class NavigationGuard {
   readonly #page: ChromiumPage;
   /** Addresses that the application itself is loading: nobody is asked about them. */
-  readonly #ownLoads = new Set<{ readonly url: string }>();
+  readonly #ownLoads = new Set<OwnLoad>();
   /** Whether the page may leave for the navigation that has just begun; null when none has. */
   #mayLeave: boolean | null = null;
   #isRequested = false;
@@ -27,8 +35,12 @@ export class NavigationGuard {
     this.#page = page;
   }
 
-  async ownLoad<T>(browserUrl: string, load: () => Promise<T>): Promise<T> {
-    const own = { url: withoutFragment(browserUrl) };
+  async ownLoad<T>(
+    browserUrl: string,
+    load: () => Promise<T>,
+    form: PopupRequest["form"] = undefined,
+  ): Promise<T> {
+    const own: OwnLoad = { url: withoutFragment(browserUrl), form };
     this.#ownLoads.add(own);
     try {
       return await load();
@@ -42,6 +54,25 @@ export class NavigationGuard {
     const url = withoutFragment(browserUrl);
     if (!isRedirect && !frame.parent && [...this.#ownLoads].some((own) => own.url === url)) return true;
     return this.#ask(frame, addressToShell(browserUrl), isRedirect, isRedirect ? null : this.#initiator);
+  }
+
+  /** The browser can only be told to get a document. Its request becomes that of the form on its way. */
+  formFor({ url, headers }: Protocol.Network.Request) {
+    const own = [...this.#ownLoads].find((load) => load.form && load.url === withoutFragment(url));
+    if (!own?.form) return null;
+    const { contentType, body } = own.form;
+    own.form = undefined;
+    const { Referer: referrer } = headers;
+    const all = {
+      ...headers,
+      "Content-Type": contentType,
+      Origin: referrer ? new URL(referrer).origin : "null",
+    };
+    return {
+      method: "POST",
+      postData: Buffer.from(body).toString("base64"),
+      headers: Object.entries(all).map(([name, value]) => ({ name, value: String(value) })),
+    };
   }
 
   hasOwnSession(sessionId: string, frameId: string): void {

@@ -181,18 +181,18 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     this.#applyZoom();
   }
 
-  async load(url: string, request: PopupRequest = {}): Promise<void> {
-    if (request.form) notSupported("a popup request with a form");
+  async load(url: string, { referrer, form }: PopupRequest = {}): Promise<void> {
     const browserUrl = addressToBrowser(url);
     const { session } = await this.#live();
-    await this.guard.ownLoad(browserUrl, async () => {
+    const load = async () => {
       const { loaderId, errorText } = await session
-        .send("Page.navigate", { url: browserUrl, referrer: request.referrer })
+        .send("Page.navigate", { url: browserUrl, referrer: referrer && addressToBrowser(referrer) })
         .catch(asGone);
       // Without a loader it was a step within the document.
       if (loaderId !== undefined) await this.navigations.outcome(loaderId, url, errorText);
       else if (errorText) throw loadError(codeIn(errorText), url);
-    });
+    };
+    await this.guard.ownLoad(browserUrl, load, form);
   }
 
   async reload({ bypassCache = false }: { readonly bypassCache?: boolean } = {}): Promise<void> {

@@ -69,6 +69,10 @@ export const viewScenarios: readonly Scenario[] = [
       assert.deepEqual(asked, [[url, "application/x-www-form-urlencoded"]]);
       const { page } = popup ?? opener;
       await until(async () => /^POST .*field=words$/.test(await host.deeds.read(page)), "the form's answer");
+
+      const body = new TextEncoder().encode("field=again");
+      await page.load(url, { form: { contentType: "application/x-www-form-urlencoded", body } });
+      assert.match(await host.deeds.read(page), /^POST .*field=again$/);
       for (const closing of [opener.page, page]) closing.close({ askPage: false });
     },
   },
