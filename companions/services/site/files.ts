@@ -6,7 +6,7 @@ import clip from "./clip.webm";
 
 const MEGABYTE = 1024 * 1024;
 
-function attachment(name: string, body: Answer["body"], headers: Answer["headers"] = {}): Answer {
+export function attachment(name: string, body: Answer["body"], headers: Answer["headers"] = {}): Answer {
   const plain = name.replace(/[^ -~]|["\\]/g, "_");
   const disposition = `attachment; filename="${plain}"; filename*=UTF-8''${encodeURIComponent(name)}`;
   return {

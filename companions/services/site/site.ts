@@ -9,28 +9,39 @@ import { fileRoutes } from "./files.ts";
 import { escaped, filled, message, page } from "./page.ts";
 import advert from "./pages/advert.html";
 import busy from "./pages/busy.html";
+import dialogs from "./pages/dialogs.html";
+import fields from "./pages/fields.html";
 import files from "./pages/files.html";
 import form from "./pages/form.html";
 import frame from "./pages/frame.html";
 import frames from "./pages/frames.html";
+import hands from "./pages/hands.html";
 import home from "./pages/home.html";
 import leaving from "./pages/leaving.html";
+import ledger from "./pages/ledger.html";
+import living from "./pages/living.html";
 import permissions from "./pages/permissions.html";
 import popup from "./pages/popup.html";
 import popups from "./pages/popups.html";
 import reach from "./pages/reach.html";
 import video from "./pages/video.html";
 import waiting from "./pages/waiting.html";
+import { shedRoutes } from "./shed.ts";
 import style from "./site.css";
 
 const PAGES = {
   "/": home,
   "/busy": busy,
+  "/dialogs": dialogs,
+  "/fields": fields,
   "/files": files,
   "/form": form,
   "/frame": frame,
   "/frames": frames,
+  "/hands": hands,
   "/leaving": leaving,
+  "/ledger": ledger,
+  "/living": living,
   "/permissions": permissions,
   "/popup": popup,
   "/popups": popups,
@@ -48,6 +59,10 @@ const ABSENCES: Readonly<Record<string, readonly [title: string, text: string]>>
 const OFFERS = ["wellingtons", "a kite", "two ducks", "sea salt"];
 const ICON =
   '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 16 16"><rect width="16" height="16" rx="4" fill="#9b4a15"/><path d="M2 11q3-3 6 0t6 0" fill="none" stroke="#fff" stroke-width="2"/></svg>';
+
+/** A document without a body of its own. */
+const FRAMESET =
+  '<!doctype html><title>From 1998</title><frameset cols="30%,*"><frame src="/frame"><frame src="/form"></frameset>';
 
 const seeOther = (location: string): Answer => ({ status: 302, headers: { location } });
 const never = () => new Promise<Answer>(() => {});
@@ -88,6 +103,7 @@ export function siteRoutes(neighbour: string, control: Control): Route[] {
       }),
     ),
     ...fileRoutes,
+    ...shedRoutes(control),
     {
       method: "GET",
       path: "/site.css",
@@ -128,12 +144,23 @@ export function siteRoutes(neighbour: string, control: Control): Route[] {
       },
     },
     { method: "GET", path: "/never", handle: never },
+    {
+      method: "GET",
+      path: "/old",
+      handle: () => ({ status: 200, headers: { "content-type": "text/html" }, body: FRAMESET }),
+    },
     { method: "GET", path: "/advert/go", handle: () => seeOther(`/advert?${Date.now()}`) },
     {
       method: "GET",
       path: "/advert",
       handle: () =>
         page(filled(advert, { offer: OFFERS[Math.floor(Date.now() / 4_000) % OFFERS.length] ?? "" })),
+    },
+    {
+      method: "GET",
+      path: "/hop",
+      handle: () =>
+        page('<title>One moment</title><meta http-equiv="refresh" content="1; url=/files/members.csv">'),
     },
     { method: "GET", path: "/redirect/loop", handle: () => seeOther("/redirect/loop") },
     { method: "GET", path: "/redirect/0", handle: () => message("Arrived", "That was the long way round.") },
