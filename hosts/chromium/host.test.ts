@@ -216,6 +216,18 @@ test("an embedded view is drawn into its window, and takes clicks, keys and anot
   window.destroy();
 });
 
+test("a page has the title that its document comes with, and each one after that", async () => {
+  await host.platform.storages.mainStorage.serve("pellowmarsh-app", async () => {
+    const headers = { "content-type": "text/html" };
+    return new Response("<!doctype html><title>first</title>", { headers });
+  });
+  const { page } = await openWindow();
+  await until(() => page.title === "first");
+  await page.runScript(`document.title = "second"`);
+  await until(() => page.title === "second");
+  page.window?.destroy();
+});
+
 test("a hidden view has its picture taken in its newest size, also by somebody who gives it the focus", async () => {
   const { storages, views } = host.platform;
   await storages.mainStorage.serve("pellowmarsh-app", async () => html(""));

@@ -184,6 +184,8 @@ export function receiveFromPage(page: ChromiumPage, message: FromPage, context: 
     services.theme.seen(message.isDark);
   } else if (message.kind === "mouse") {
     page.mousePressed.raise();
+  } else if (message.kind === "title") {
+    page.described(message);
   } else if (message.kind === "press") {
     page.pressed.raise();
   } else if (message.kind === "wheelZoom") {

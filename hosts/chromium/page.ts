@@ -1,4 +1,3 @@
-import type { Protocol } from "devtools-protocol";
 import type { Plain } from "../../app/platform/events.ts";
 import type { Page, PageOptions, Picture, PopupRequest, WindowRequest } from "../../app/platform/pages.ts";
 import type { AppWindow } from "../../app/platform/windows.ts";
@@ -321,7 +320,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     this.rendererGone.raise({ reason: status, exitCode });
   }
 
-  described({ title }: Protocol.Target.TargetInfo): void {
+  described({ title }: { readonly title: string }): void {
     if (title === this.#title) return;
     this.#title = title;
     this.titleChanged.raise();

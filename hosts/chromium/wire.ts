@@ -79,6 +79,7 @@ export interface PopUpChoice {
 export type FromPage =
   | { readonly kind: "started" }
   | { readonly kind: "painted" }
+  | { readonly kind: "title"; readonly title: string }
   | {
       readonly kind: "request";
       readonly id: number;

@@ -12,6 +12,7 @@ import { PopUpMenu } from "./popup-menu.ts";
 import { TextSearch } from "./search.ts";
 import { ViewCanvases } from "./view-canvases.ts";
 import { watchPage } from "./watch-page.ts";
+import { watchTitle } from "./watch-title.ts";
 
 declare const hostSetup: PageSetup;
 
@@ -21,6 +22,7 @@ if (hostSetup.world === "page") {
   const line = new HostLine();
   if (hostSetup.script === "bridge") exposeDesktopBridge(new ChromiumPageHost(line, hostSetup.secret));
   watchPage(line, hostSetup.place);
+  watchTitle(line);
   new TextSearch();
   if (hostSetup.place === "window") {
     const isTop = window === window.top;
