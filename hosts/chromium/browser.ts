@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { Readable, Writable } from "node:stream";
@@ -59,6 +59,8 @@ const WORKERS = [{ type: "worker" }, { type: "shared_worker" }, { type: "service
 export interface Target {
   readonly id: string;
   readonly session: Session;
+  /** When the user last did something in the page that opened this one. */
+  readonly pressedAt?: number;
 }
 
 /** Who hears what the browser says about one page. */
@@ -76,8 +78,8 @@ export interface BrowserOptions {
   readonly log: (text: string) => void;
   /** It could not start, or it has gone although nobody here ended it. */
   readonly ended: (error: Error) => void;
-  /** Sees to it that requests wait for the host, before there is any. */
-  readonly holdRequests: (browser: Browser, session: Session) => Promise<void>;
+  /** Called before there is any page. */
+  readonly prepare: (browser: Browser, session: Session) => Promise<void>;
 }
 
 /** One running browser, spoken to over its DevTools pipe. It ends when this process does, however that happens. */
@@ -85,6 +87,8 @@ export class Browser {
   readonly connection: Promise<Connection>;
   readonly extension: HostExtension;
   readonly owners = new Map<string, TargetOwner>();
+  /** Here the browser writes what it downloads, under names of its own. */
+  readonly downloadsDir: string;
   /** The views that need their window just now, and its id. */
   readonly windowsUp = new Map<ViewWindow, number>();
   readonly #options: BrowserOptions;
@@ -100,6 +104,7 @@ export class Browser {
 
   constructor(options: BrowserOptions) {
     this.#options = options;
+    this.downloadsDir = join(options.profileDir, "downloads");
     this.connection = this.#start();
     this.connection.catch((error: Error) => this.#end(error));
     this.extension = new HostExtension(join(options.profileDir, "extension"), this.connection);
@@ -112,6 +117,7 @@ export class Browser {
       proxyServer: `http://127.0.0.1:${proxyPort}`,
       proxyBypassList: "<-loopback>",
     });
+    await this.#takeDownloads(browser, browserContextId);
     return browserContextId;
   }
 
@@ -184,6 +190,8 @@ export class Browser {
     const preferences = join(profileDir, "Default", "Preferences");
     if (!existsSync(preferences)) writeFileSync(preferences, JSON.stringify(PREFERENCES));
     const [own] = await Promise.all([flags(), profileIsFree(profileDir)]);
+    // Whatever an earlier browser left there will never be asked for.
+    rmSync(this.downloadsDir, { recursive: true, force: true });
     // It was closed before it had begun.
     if (!this.#isWanted) throw new SessionClosed();
     const isRoot = process.getuid?.() === 0;
@@ -223,6 +231,13 @@ export class Browser {
     return connection;
   }
 
+  async #takeDownloads(browser: Session, browserContextId: string | undefined): Promise<void> {
+    const { downloadsDir: downloadPath } = this;
+    const behavior = "allowAndName";
+    const options = { behavior, browserContextId, downloadPath, eventsEnabled: true } as const;
+    await browser.send("Browser.setDownloadBehavior", options);
+  }
+
   async #prepare(browser: Session): Promise<void> {
     browser.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       // A page that somebody has attached to once more is not a new one.
@@ -252,7 +267,8 @@ export class Browser {
     });
     const filter = [{ type: "page" }];
     await Promise.all([
-      this.#options.holdRequests(this, browser),
+      this.#options.prepare(this, browser),
+      this.#takeDownloads(browser, undefined),
       browser.send("Target.setDiscoverTargets", { discover: true, filter: [...filter, ...WORKERS] }),
       browser.send("Target.setAutoAttach", {
         autoAttach: true,

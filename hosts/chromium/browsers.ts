@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { Bounds } from "../../app/platform/events.ts";
 import { Browser, type BrowserOptions, type Target } from "./browser.ts";
 import { trustedFingerprints } from "./certificate.ts";
+import { Downloads, type DownloadsDeps } from "./downloads.ts";
 import type { Frames } from "./frames.ts";
 import { type HeldKind, HeldRequests } from "./held-requests.ts";
 import type { ChromiumStorages } from "./storage.ts";
@@ -11,6 +12,7 @@ export interface BrowsersOptions {
   readonly devToolsPort: number | null;
   readonly locale: string;
   readonly log: (text: string) => void;
+  readonly chooseSavePath: DownloadsDeps["chooseSavePath"];
   /** What each display leaves to windows, the main one first. */
   readonly foundDisplays: (workAreas: readonly Bounds[]) => void;
   /** The browser with the windows could not start, or has ended by itself. */
@@ -111,8 +113,8 @@ export class Browsers {
     ended: BrowserOptions["ended"],
     flags: BrowserOptions["flags"],
   ): Browser {
-    const { locale, log } = this.#options;
     const trusted = [this.#storages.certificate.fingerprint, ...trustedFingerprints()];
+    const { chooseSavePath, locale, log } = this.#options;
     return new Browser({
       profileDir: join(this.#folder(), name),
       flags: async () => [
@@ -122,8 +124,11 @@ export class Browsers {
       ],
       log,
       ended,
-      holdRequests: (browser, session) =>
-        new HeldRequests(browser, this.#frames, this.#storages).start(session, held),
+      prepare: (browser, session) => {
+        const shared = { frames: this.#frames, storages: this.#storages, log };
+        new Downloads(browser, { ...shared, chooseSavePath }).follow(session);
+        return new HeldRequests(browser, this.#frames, this.#storages).start(session, held);
+      },
     });
   }
 }

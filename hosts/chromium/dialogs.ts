@@ -36,12 +36,16 @@ export class ChromiumDialogs implements Dialogs {
 
   async chooseSavePath(
     window: AppWindow | null,
-    { suggested, filter }: { readonly suggested: string; readonly filter?: FileFilter },
+    {
+      suggested,
+      filter,
+      title = "",
+    }: { readonly suggested: string; readonly filter?: FileFilter; readonly title?: string },
   ): Promise<string | null> {
     const { boxes, downloadsDir, words } = this.#deps;
     const path = isAbsolute(suggested) ? suggested : join(downloadsDir, suggested);
     const wish = { wants: "save", endings: filter?.extensions ?? [] } as const;
-    const [chosen = null] = await boxes.choose(window, { title: words.saveAs, path, ...wish });
+    const [chosen = null] = await boxes.choose(window, { title: title || words.saveAs, path, ...wish });
     return chosen;
   }
 

@@ -9,6 +9,8 @@ export class ChromiumFrame implements Frame {
   readonly page: ChromiumPage;
   readonly parent: ChromiumFrame | null;
   isGone = false;
+  /** When the user last did something here, in the clock of `performance`. */
+  pressedAt = Number.NEGATIVE_INFINITY;
   #url = "";
 
   constructor(treeId: number, id: string, page: ChromiumPage, parent: ChromiumFrame | null) {
@@ -31,6 +33,11 @@ export class ChromiumFrame implements Frame {
     return this === other || this.parent?.isIn(other) === true;
   }
 
+  /** As browsers count it: whatever a page does within five seconds is the user's doing. */
+  get hasUserGesture(): boolean {
+    return performance.now() - this.pressedAt < 5000;
+  }
+
   moveTo(browserUrl: string): void {
     this.#url = addressToShell(browserUrl);
   }
@@ -51,6 +58,15 @@ export class Frames {
     const frame = new ChromiumFrame(++this.#lastTreeId, id, page, parent);
     this.#frames.set(id, frame);
     return frame;
+  }
+
+  /** What the user does in a frame also counts for those around it, and for others of the same site. */
+  pressed(frame: ChromiumFrame): void {
+    const origin = URL.canParse(frame.url) ? new URL(frame.url).origin : "null";
+    for (const other of this.#frames.values()) {
+      const isOfSite = other.page === frame.page && origin !== "null" && other.url.startsWith(`${origin}/`);
+      if (isOfSite || frame.isIn(other)) other.pressedAt = performance.now();
+    }
   }
 
   remove(frame: ChromiumFrame): void {

@@ -101,6 +101,7 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
       devToolsPort: options.devToolsPort ?? null,
       locale,
       log,
+      chooseSavePath: (window, suggested, title) => dialogs.chooseSavePath(window, { suggested, title }),
       foundDisplays: (workAreas) => {
         const [first, ...others] = workAreas;
         // Without a screen the browser makes up a small one, which limits nothing.
@@ -150,6 +151,10 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
       exit: (status) => exit(status || (hasFailed ? 1 : 0)),
     },
   );
+  const dialogs = new ChromiumDialogs({
+    ...{ desk, boxes, words, downloadsDir: application.downloadsDir },
+    hasScreen: () => hasStarted && !headless,
+  });
   const instance = new InstanceLock(folder, () => application.whenReady(), start);
   const outside = new OutsideWorld({ browsers, storages, windows, desk, boxes, words, headless });
   desk.sessionEndAsked.listen(() => {
@@ -170,10 +175,7 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
       views: new ChromiumViews(services, browsers),
       storages,
       bridge: services.bridge,
-      dialogs: new ChromiumDialogs({
-        ...{ desk, boxes, words, downloadsDir: application.downloadsDir },
-        hasScreen: () => hasStarted && !headless,
-      }),
+      dialogs,
       menus: new ChromiumMenus({
         desk,
         words,

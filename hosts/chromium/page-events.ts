@@ -51,6 +51,7 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     const frame = frames.find(id) ?? frames.add(id, page, frames.find(parentId));
     history.settle();
     frame.moveTo(url);
+    frame.pressedAt = Number.NEGATIVE_INFINITY;
     guard.settled(frame);
     if (!frame.parent) history.moved(unreachableUrl ?? url + urlFragment);
     navigations.committed(loaderId, frame, unreachableUrl ?? null);
@@ -187,6 +188,7 @@ export function receiveFromPage(page: ChromiumPage, message: FromPage, context: 
   } else if (message.kind === "title") {
     page.described(message);
   } else if (message.kind === "press") {
+    if (frame) services.frames.pressed(frame);
     page.pressed.raise();
   } else if (message.kind === "wheelZoom") {
     page.zoom = zoomStep(page.zoom, message.direction);

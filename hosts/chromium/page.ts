@@ -327,7 +327,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   }
 
   opened(popup: Target): void {
-    const offer = new ChromiumOffer(popup);
+    const offer = new ChromiumOffer({ ...popup, pressedAt: this.#top?.pressedAt });
     try {
       const answer = this.windowRule.answer?.({ ...this.popup, offer }) ?? "refuse";
       if (answer !== "refuse") return void answer(offer);
@@ -361,6 +361,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
 
   #adopt(target: Target): Target {
     this.#top = this.services.frames.add(target.id, this, null);
+    this.#top.pressedAt = target.pressedAt ?? this.#top.pressedAt;
     this.#browser.owners.set(target.id, this);
     watchTopSession(this, target.session);
     return target;

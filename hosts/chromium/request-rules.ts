@@ -24,6 +24,8 @@ export interface FollowedRequest {
   /** Under this name a page tells how it went on. */
   readonly networkId: string | undefined;
   readonly chain: readonly string[];
+  /** The user had just done something in the page when it began. */
+  readonly hasUserGesture: boolean;
   status: number | null;
   mimeType: string;
 }
@@ -70,7 +72,12 @@ export class RequestRules {
       frame,
     };
     const chain = [...(before?.chain ?? []), url];
-    this.#followed.set(requestId, { request, networkId, chain, status: null, mimeType: "" });
+    const hasUserGesture = before?.hasUserGesture ?? frame?.hasUserGesture ?? false;
+    this.#followed.set(requestId, {
+      ...{ request, networkId, chain, hasUserGesture },
+      status: null,
+      mimeType: "",
+    });
     const isAllowed = await this.#judge(request);
     if (isAllowed) this.#expect(method, new URL(url));
     else if (networkId === undefined) this.#end(requestId, "ERR_BLOCKED_BY_CLIENT");

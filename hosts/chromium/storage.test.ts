@@ -1,8 +1,8 @@
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { createServer, type RequestListener } from "node:http";
 import { createServer as createTcpServer, type Server } from "node:net";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { listen, PAGE } from "../contract/kit.ts";
@@ -92,6 +92,37 @@ test("the application's own requests meet the rules at every redirect, and keep 
   expect(await post(307, "/")).toBe("POST me words");
   expect(await post(307, `http://elsewhere.localhost:${port}/`)).toBe("POST nobody words");
   await expect(post(307, "/refused")).rejects.toThrow("ERR_BLOCKED_BY_CLIENT");
+});
+
+test("the user is asked where a download goes that the rule leaves open, and may think better of it", async () => {
+  const port = await serve((_request, response) =>
+    response.writeHead(200, { "content-type": "text/html" }).end("<body>"),
+  );
+  const { page, storage } = openView("asking");
+  const ends: string[] = [];
+  storage.setRules({
+    download(item) {
+      item.dialogTitle = "Save it";
+      item.done.listen((state) => ends.push(`${item.fileName} ${item.mimeType} ${state}`));
+    },
+  });
+  await page.load(`http://127.0.0.1:${port}/`);
+  const path = join(folder, "chosen.txt");
+  for (const [button, name] of [
+    ["Save", "notes.txt"],
+    ["Cancel", "other.txt"],
+  ] as const) {
+    const link = { download: name, href: "data:text/plain,words" };
+    await page.runScript(`Object.assign(document.createElement("a"), ${JSON.stringify(link)}).click()`);
+    await vi.waitUntil(() => host.desk.waiting.length > 0, 10_000);
+    const [question] = host.desk.waiting;
+    expect([question?.title, basename(question?.field ?? "")]).toEqual(["Save it", name]);
+    question?.press(button, path);
+    await vi.waitUntil(() => ends.some((end) => end.startsWith(name)), 10_000);
+  }
+  expect(ends).toEqual(["notes.txt text/plain completed", "other.txt text/plain cancelled"]);
+  expect(await readFile(path, "utf8")).toBe("words");
+  page.close({ askPage: false });
 });
 
 /** Each tries to reach `target` in another way. `moved` is an allowed address that redirects there. */

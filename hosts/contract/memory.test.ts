@@ -1,3 +1,4 @@
+import { writeFile } from "node:fs/promises";
 import { exposeDesktopBridge } from "../../app/bridge/page/desktop-bridge.ts";
 import type { Page } from "../../app/platform/pages.ts";
 import { createMemoryPlatform, MemoryPage } from "../memory/host.ts";
@@ -8,10 +9,30 @@ describeHost("memory", async (): Promise<HostUnderTest> => {
   const host = createMemoryPlatform({ isReady: false });
   setImmediate(() => host.becomeReady());
   host.answers.load = async (url) => {
-    const response = await fetch(url, { redirect: "manual" }).catch(() => null);
-    if (!response) return { code: "ERR_CONNECTION_REFUSED", number: -102 };
-    const next = response.headers.get("location");
-    return next === null ? { status: response.status } : { redirects: [new URL(next, url).href] };
+    const redirects: string[] = [];
+    for (let next = url; ; redirects.push(next)) {
+      const response = await fetch(next, { redirect: "manual" }).catch(() => null);
+      if (!response) return { code: "ERR_CONNECTION_REFUSED", number: -102 };
+      const { status, headers } = response;
+      const location = headers.get("location");
+      if (location === null) return { status, headers: Object.fromEntries(headers), redirects };
+      next = new URL(location, next).href;
+    }
+  };
+  host.answers.download = async (item) => {
+    const parts: Uint8Array[] = [];
+    try {
+      for await (const part of (await fetch(item.url)).body ?? []) {
+        parts.push(part);
+        item.receivedBytes += part.length;
+        item.progress.raise("progressing");
+        if (item.isOver) return;
+      }
+      await writeFile(item.savePath, Buffer.concat(parts));
+      item.end("completed");
+    } catch {
+      item.end("interrupted");
+    }
   };
 
   host.answers.countMatches = (text, page) =>

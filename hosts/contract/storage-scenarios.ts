@@ -1,9 +1,12 @@
 import assert from "node:assert/strict";
 import { createHash } from "node:crypto";
+import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import type { Storage, StorageRules } from "../../app/platform/storage.ts";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { DownloadItem, Storage, StorageRules } from "../../app/platform/storage.ts";
 import type { HostUnderTest } from "./deeds.ts";
-import { listen, PAGE, type Scenario, until } from "./kit.ts";
+import { failureOf, listen, PAGE, type Scenario, until } from "./kit.ts";
 
 /** A web server of this computer, and a page of an opened storage that shows its first document. */
 async function openSite(
@@ -112,12 +115,18 @@ export const storageScenarios: readonly Scenario[] = [
     },
   },
   {
-    name: "the rule for headers changes what the page gets",
+    name: "the rule for headers changes what the page gets, and makes a download of a document",
     async run(host) {
+      const downloaded: string[] = [];
       const site = await openSite(host, "headers", () => ({
         headers({ url, headers }) {
+          if (url.endsWith("/file")) return { ...headers, "Content-Disposition": ["attachment"] };
           if (!url.endsWith("/changed")) return undefined;
           return { ...headers, "X-Own": ["one", "two"], "Content-Type": ["text/changed"] };
+        },
+        download(item) {
+          downloaded.push(item.url);
+          item.refuse();
         },
       }));
       const { origin, page } = site;
@@ -125,6 +134,9 @@ export const storageScenarios: readonly Scenario[] = [
       assert.equal(changed?.headers["x-own"], "one, two");
       assert.equal(changed?.headers["content-type"], "text/changed");
       assert.equal((await host.deeds.get(page, `${origin}/same`))?.headers["x-own"], undefined);
+      await failureOf(page.load(`${origin}/file`));
+      await until(() => downloaded.length > 0, "the download");
+      assert.deepEqual([downloaded, page.url], [[`${origin}/file`], `${origin}/`]);
       site.close();
     },
   },
@@ -162,6 +174,72 @@ export const storageScenarios: readonly Scenario[] = [
       assert.equal((await host.deeds.get(page, `${origin}/other/closed`))?.status, 401);
       assert.equal(asked.length, 3);
       site.close();
+    },
+  },
+  {
+    name: "a download goes where the rule says, tells where it came from, and how it ends",
+    async run(host) {
+      const folder = await mkdtemp(join(tmpdir(), "pellowmarsh-download-"));
+      const items: DownloadItem[] = [];
+      const ends: string[] = [];
+      const site = await openSite(
+        host,
+        "downloads",
+        () => ({
+          download(item, page) {
+            items.push(item);
+            item.progress.listen((state) => {
+              if (state === "progressing" && item.url.endsWith("/endless")) item.cancel();
+            });
+            item.done.listen((state) => ends.push(`${state} ${page?.id}`));
+            if (item.url.endsWith("/unwanted")) item.refuse();
+            else item.saveTo(join(folder, String(items.length)));
+          },
+        }),
+        (request, response) => {
+          if (request.url === "/moved") return response.writeHead(302, { location: "/file" }).end();
+          response.writeHead(200, {
+            "content-type": "application/zip; charset=x",
+            "content-disposition": `attachment; filename="some file.zip"`,
+          });
+          if (request.url === "/endless") response.write("part");
+          else if (request.url === "/broken") response.write("part", () => response.destroy());
+          else response.end("bytes");
+        },
+      );
+      const { origin, page } = site;
+      await host.deeds.follow(page, `${origin}/moved`);
+      await until(() => ends.length > 0, "the end of the download");
+      assert.deepEqual(ends.splice(0), [`completed ${page.id}`]);
+      const [item] = items;
+      assert.deepEqual(
+        [item?.url, item?.chain, item?.fileName, item?.mimeType, item?.hasUserGesture, item?.receivedBytes],
+        [
+          `${origin}/file`,
+          [`${origin}/moved`, `${origin}/file`],
+          "some file.zip",
+          "application/zip",
+          false,
+          5,
+        ],
+      );
+      assert.equal(item?.savePath, join(folder, "1"));
+      assert.equal(await readFile(join(folder, "1"), "utf8"), "bytes");
+      assert.equal(page.url, `${origin}/`);
+
+      await host.deeds.follow(page, `${origin}/broken`);
+      await until(() => ends.length > 0, "the end of the broken download");
+      assert.deepEqual(ends.splice(0), [`interrupted ${page.id}`]);
+
+      await host.deeds.press(page, "x");
+      await host.deeds.follow(page, `${origin}/endless`);
+      await until(() => ends.some((end) => end.startsWith("cancelled")), "the cancelled download");
+      assert.equal(items[2]?.hasUserGesture, true);
+      await host.deeds.follow(page, `${origin}/unwanted`);
+      await until(() => items.length === 4, "the unwanted download");
+      assert.deepEqual(await readdir(folder), ["1"]);
+      site.close();
+      await rm(folder, { recursive: true });
     },
   },
 ];

@@ -3,12 +3,21 @@ import type { Plain } from "../../app/platform/events.ts";
 import type { Page, Picture, UnloadQuestion } from "../../app/platform/pages.ts";
 import type { CaptureSource, Storage } from "../../app/platform/storage.ts";
 import type { AppWindow } from "../../app/platform/windows.ts";
+import type { MemoryDownload } from "./downloads.ts";
 
 type Later<T> = T | Promise<T>;
 
-/** How a load ends: with a document, or with the engine's code and number ("ERR_CONNECTION_REFUSED", -102). */
+/**
+ * How a load ends: with a document, or with the engine's code and number ("ERR_CONNECTION_REFUSED", -102). Headers that
+ * speak of an attachment make a download of it.
+ */
 export type LoadOutcome =
-  | { readonly status?: number; readonly redirects?: readonly string[]; readonly text?: string }
+  | {
+      readonly status?: number;
+      readonly redirects?: readonly string[];
+      readonly text?: string;
+      readonly headers?: Readonly<Record<string, string>>;
+    }
   | { readonly code: string; readonly number: number };
 
 /** What the user, the pages and the network answer. A test replaces the members that matter to it. */
@@ -26,6 +35,8 @@ export interface Answers {
   leavesPage(question: UnloadQuestion): boolean;
   /** How a load ends that no private scheme answers. A promise that never settles is a load that hangs. */
   load(url: string, page: Page): Later<LoadOutcome>;
+  /** How a download goes on that nobody has refused: `receivedBytes`, `progress`, and `end` at last. */
+  download(item: MemoryDownload): void;
   runScript(code: string, page: Page, world: 1004 | 1005 | null): Later<Plain>;
   devTools(method: string, parameters: unknown, page: Page, sessionId: string | null): Later<unknown>;
   capture(page: Page): Later<Picture>;
@@ -48,6 +59,7 @@ export function defaultAnswers(): Answers {
     choosePaths: () => [],
     leavesPage: () => false,
     load: () => ({ status: 200 }),
+    download: () => {},
     runScript: () => null,
     devTools: () => ({}),
     capture: () => ({ png: new Uint8Array(), width: 0, height: 0 }),

@@ -31,7 +31,9 @@ export async function exchange(
       storage.ended(request, "net::ERR_FAILED");
       return null;
     }
-    const answer = withRules(response, request, page);
+    const { status, statusText, body } = response;
+    const headers = storage.headersFor(request, status, response.headers);
+    const answer = new Response(body, { status, statusText, headers });
     const next = answer.headers.get("location");
     if (next === null) {
       storage.ended(request, answer.status);
@@ -66,17 +68,4 @@ async function askServer(world: World, { url }: StorageRequest, page: MemoryPage
     if (!login) return response;
     logins.set(origin, `Basic ${Buffer.from(`${login.user}:${login.password}`).toString("base64")}`);
   }
-}
-
-function withRules(response: Response, request: StorageRequest, { storage }: MemoryPage): Response {
-  const { status, statusText, body } = response;
-  const given = Object.fromEntries([...response.headers].map(([name, value]) => [name, [value]]));
-  const changed = storage.rules?.headers?.({ ...request, status, headers: given });
-  if (!changed) return response;
-  const headers = new Headers(
-    Object.entries(changed).flatMap(([name, values]) =>
-      values.map((value): [string, string] => [name, value]),
-    ),
-  );
-  return new Response(body, { status, statusText, headers });
 }

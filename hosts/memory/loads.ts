@@ -1,3 +1,4 @@
+import { basename } from "node:path";
 import type { LoadError, PopupRequest } from "../../app/platform/pages.ts";
 import type { StorageRequest } from "../../app/platform/storage.ts";
 import { refused } from "../common/asking.ts";
@@ -99,10 +100,17 @@ export class PageLoads {
           throw loadError("ERR_BLOCKED_BY_CLIENT", -20, next);
         }
       }
-      page.storage.ended({ ...request, url: reached }, outcome.status ?? 200);
+      const status = outcome.status ?? 200;
+      const last = { ...request, url: reached };
+      const headers = page.storage.headersFor(last, status, new Headers(outcome.headers));
+      if (/^\s*attachment\b/i.test(headers.get("content-disposition") ?? "")) {
+        this.#download([url, ...(outcome.redirects ?? [])], headers);
+        throw loadError("ERR_ABORTED", -3, reached);
+      }
+      page.storage.ended(last, status);
       page.arrive(reached, outcome.text ?? "");
       this.#remember(reached, entry);
-      page.navigationCommitted.raise({ url: reached, status: outcome.status ?? 200, isTopFrame: true });
+      page.navigationCommitted.raise({ url: reached, status, isTopFrame: true });
       page.documentReady.raise();
       this.#settle(attempt);
       page.loadFinished.raise();
@@ -129,6 +137,17 @@ export class PageLoads {
     const sent = form && { method, body: form.body.slice(), headers: { "content-type": form.contentType } };
     const response = await page.storage.answer(new Request(url, sent));
     return { status: response.status, text: await response.text() };
+  }
+
+  #download(chain: readonly string[], headers: Headers): void {
+    const url = chain.at(-1) ?? "";
+    const fileName = /filename="(.*?)"/.exec(headers.get("content-disposition") ?? "")?.[1];
+    const facts = {
+      ...{ url, chain, hasUserGesture: this.#page.hasUserGesture },
+      fileName: fileName ?? basename(new URL(url).pathname),
+      mimeType: headers.get("content-type")?.replace(/;.*/, ""),
+    };
+    this.#page.storage.startDownload(facts, this.#page);
   }
 
   #remember(url: string, entry: number | "new" | "reload"): void {

@@ -37,6 +37,8 @@ export class MemoryPage extends PageSignals implements Page {
   /** The body of the last document that a private scheme answered. */
   document = "";
   isMuted = false;
+  /** The user has done something in the present document. */
+  hasUserGesture = false;
 
   readonly #world: World;
   readonly #topFrame: MemoryFrame;
@@ -269,12 +271,14 @@ export class MemoryPage extends PageSignals implements Page {
 
   /** The user clicks somewhere in the page. */
   click(): void {
+    this.hasUserGesture = true;
     this.mousePressed.raise();
     this.pressed.raise();
   }
 
   /** The user presses a key. Answers whether the page gets it. */
   press(key: string, held: Partial<Omit<KeyPress, "key" | "refuse">> = {}): boolean {
+    this.hasUserGesture = true;
     this.pressed.raise();
     const code = /^[a-z]$/i.test(key) ? `Key${key.toUpperCase()}` : key;
     return !refused(this.keyPressed, {
@@ -345,6 +349,7 @@ export class MemoryPage extends PageSignals implements Page {
   arrive(url: string, document: string): void {
     for (const frame of this.#frames.splice(0)) frame.isGone = true;
     this.#hasRenderer = true;
+    this.hasUserGesture = false;
     this.wantsToStay = false;
     this.#topFrame.url = url;
     this.document = document;

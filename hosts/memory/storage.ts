@@ -3,12 +3,12 @@ import type { Page } from "../../app/platform/pages.ts";
 import type { SchemeName } from "../../app/platform/schemes.ts";
 import type {
   CaptureSource,
-  DownloadItem,
   Storage,
   StorageRequest,
   StorageRules,
   Storages,
 } from "../../app/platform/storage.ts";
+import { type DownloadFacts, MemoryDownload } from "./downloads.ts";
 import type { World } from "./world.ts";
 
 type Serve = (request: Request) => Promise<Response>;
@@ -90,67 +90,30 @@ export class MemoryStorage implements Storage {
     this.rules?.ended?.({ ...request, ...about });
   }
 
+  /** What the rule for headers makes of an answer. */
+  headersFor(request: StorageRequest, status: number, sent: Headers): Headers {
+    const given = Object.fromEntries([...sent].map(([name, value]) => [name, [value]]));
+    const changed = isOnNetwork(request) && this.rules?.headers?.({ ...request, status, headers: given });
+    if (!changed) return sent;
+    const entries = Object.entries(changed);
+    return new Headers(
+      entries.flatMap(([name, values]) => values.map((value): [string, string] => [name, value])),
+    );
+  }
+
   /** A download begins. Answers its item after the rule has decided. */
   startDownload(facts: Partial<DownloadFacts>, page: Page | null): MemoryDownload {
     const item = new MemoryDownload(facts);
     if (this.rules && !this.rules.download) item.refuse();
     else this.rules?.download?.(item, page);
     item.decide();
+    if (item.fate !== "refused") this.#world.answers.download(item);
     return item;
   }
 }
 
 function isOnNetwork({ url }: StorageRequest): boolean {
   return /^(https?|wss?):/i.test(url);
-}
-
-type DownloadFacts = Pick<
-  DownloadItem,
-  "url" | "chain" | "hasUserGesture" | "fileName" | "mimeType" | "totalBytes"
->;
-
-export class MemoryDownload implements DownloadItem {
-  readonly url: string;
-  readonly chain: readonly string[];
-  readonly hasUserGesture: boolean;
-  readonly fileName: string;
-  readonly mimeType: string;
-  readonly totalBytes: number;
-  readonly progress = new Signal<"progressing" | "interrupted">();
-  readonly done = new Signal<"completed" | "cancelled" | "interrupted">();
-
-  receivedBytes = 0;
-  savePath = "";
-  dialogTitle = "";
-  /** "asksUser" when the shell neither refused nor named a path in time. */
-  fate: "open" | "refused" | "saved" | "asksUser" = "open";
-
-  constructor(facts: Partial<DownloadFacts>) {
-    this.url = facts.url ?? "https://example.test/file.bin";
-    this.chain = facts.chain ?? [this.url];
-    this.hasUserGesture = facts.hasUserGesture ?? true;
-    this.fileName = facts.fileName ?? "file.bin";
-    this.mimeType = facts.mimeType ?? "application/octet-stream";
-    this.totalBytes = facts.totalBytes ?? 0;
-  }
-
-  refuse(): void {
-    if (this.fate === "open") this.fate = "refused";
-  }
-
-  saveTo(path: string): void {
-    if (this.fate !== "open") return;
-    this.fate = "saved";
-    this.savePath = path;
-  }
-
-  cancel(): void {
-    queueMicrotask(() => this.done.raise("cancelled"));
-  }
-
-  decide(): void {
-    if (this.fate === "open") this.fate = "asksUser";
-  }
 }
 
 export class MemoryStorages implements Storages {
