@@ -66,7 +66,13 @@ it("brings the gateway back with a new key, which nobody can read anywhere", asy
   const fields = { provider: "anthropic", apiKey: key, searchProvider: "brave", searchApiKey: searchKey };
   expect(await save(page, fields)).toBe("Saved.");
   expect(saved()).toMatchObject({ provider: "anthropic", searchProvider: "brave" });
+  // The news of the gateway's return draw the page anew, under the hands of somebody who is typing.
+  const model = "document.querySelector('#model')";
+  await page.run(`${model}.focus(); ${model}.select()`);
+  await page.send("Input.insertText", { text: "half-typ" });
   const second = await desk.nextGateway(first);
+  await page.until("document.querySelector('#pulse').textContent === 'Connected'");
+  expect(await page.run(`[document.activeElement === ${model}, ${model}.value]`)).toEqual([true, "half-typ"]);
   expect(second.keys).toEqual([
     { name: "ANTHROPIC_API_KEY", sha256: digest(key) },
     { name: expect.any(String), sha256: digest(searchKey) },

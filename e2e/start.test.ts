@@ -82,6 +82,8 @@ it("leaves a newer version's profile alone, says so, and goes on when it may", a
   await press(page, "action.resume");
   await eventually("another look", () => logged("profile_inspect_finished").length > inspections);
   await bootPage(application, "newer.title");
+  // The page was loaded anew; the keyboard is still where it was.
+  await page.until(`document.activeElement.textContent === ${text("action.resume")}`);
   expect(eventsOf("gateway").filter(({ event }) => event === "started")).toHaveLength(starts);
   expect(readFileSync(config, "utf8")).toBe(newer);
 

@@ -4,24 +4,40 @@ import "./styles/controls.css";
 import "./styles/shell.css";
 import { messageOf } from "./controls.tsx";
 import { Desktop } from "./desktop.ts";
+import { Gateway } from "./gateway.ts";
 import { keepFocus } from "./keep-focus.ts";
 import { Navigation } from "./navigation.ts";
 import { eventNames } from "./operations.ts";
 import { Shell } from "./shell.tsx";
 import { restoreTheme } from "./theme.ts";
+import { views } from "./views.ts";
+
+const desktop = new Desktop(draw);
+const gateway = new Gateway(desktop);
+const navigation = new Navigation(draw);
 
 /** The whole page is drawn anew on every change, which keeps focus and typed text: only what differs is touched. */
-const draw = () => render(<Shell desktop={desktop} navigation={navigation} />, document.body);
-const desktop = new Desktop(draw);
-const navigation = new Navigation(draw);
+function draw(): void {
+  render(<Shell {...{ desktop, gateway, navigation, views }} />, document.body);
+}
+
+async function start(): Promise<void> {
+  // The desktop keeps a session until somebody takes it, also one that it has announced.
+  const takeSession = async () => {
+    const session = await desktop.call<string | null>("getPendingSessionDeepLink");
+    if (session !== null) navigation.go("/chat", session);
+  };
+  desktop.listen("onSessionDeepLink", () => void takeSession());
+  desktop.subscribe(eventNames);
+  await gateway.start();
+  await takeSession();
+}
 
 if (window.pellowmarshDesktop) {
   draw();
   keepFocus();
   restoreTheme(desktop);
-  desktop
-    .start(eventNames, (session) => navigation.go("/chat", session))
-    .catch((error) => desktop.note("start", messageOf(error)));
+  start().catch((error) => desktop.note("start", messageOf(error)));
 } else {
   // The gateway serves this page under its own address too.
   document.body.textContent = "Please open this page in Pellowmarsh.";

@@ -37,7 +37,7 @@ export function Facts({ of }: { readonly of: Readonly<Record<string, ComponentCh
 }
 
 interface ButtonProps extends Omit<ButtonHTMLAttributes, "onClick" | "type"> {
-  readonly look?: "main" | "quiet";
+  readonly look?: "main";
   readonly disabled?: boolean;
   /** A failure is shown beside the button. */
   readonly run: () => unknown;
@@ -79,6 +79,7 @@ interface FieldProps extends Children {
   readonly note?: ComponentChildren;
 }
 
+/** The control among the children names its note in `aria-describedby`, so that a screen reader reads it too. */
 export function Field({ for: id, label, note, children }: FieldProps) {
   return (
     <div class="field">
@@ -99,7 +100,13 @@ interface ChoiceProps {
 
 export function Choice({ id, value, options, choose }: ChoiceProps) {
   return (
-    <select id={id} name={id} value={value} onInput={({ currentTarget }) => choose?.(currentTarget.value)}>
+    <select
+      id={id}
+      name={id}
+      value={value}
+      aria-describedby={`${id}-note`}
+      onInput={({ currentTarget }) => choose?.(currentTarget.value)}
+    >
       {Object.entries(options).map(([each, words]) => (
         <option key={each} value={each}>
           {words}

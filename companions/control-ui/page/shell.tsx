@@ -1,9 +1,9 @@
-import { Pulse, Trouble } from "./gateway-state.tsx";
-import { GROUPS, type ViewProps, viewAt, views } from "./views.ts";
+import { Pulse, Trouble } from "./gateway-status.tsx";
+import { GROUPS, type ViewProps, viewAt } from "./views.ts";
 
 /** What stays around every view: the way to the others, and how the gateway is. */
-export function Shell({ desktop, navigation }: Omit<ViewProps, "views">) {
-  const props = { desktop, navigation, views };
+export function Shell(props: ViewProps) {
+  const { navigation, views } = props;
   const view = viewAt(navigation.path);
   const { Content, isWhole } = view;
   const title = view.title?.(props) ?? view.name;
@@ -27,11 +27,11 @@ export function Shell({ desktop, navigation }: Omit<ViewProps, "views">) {
               ))}
           </div>
         ))}
-        <Pulse desktop={desktop} />
+        <Pulse {...props} />
       </nav>
       {/* Another view begins at its top, with nothing left of the one before. */}
       <main key={view.path} tabIndex={-1} class={isWhole ? "whole" : ""} aria-label={title}>
-        <Trouble desktop={desktop} />
+        <Trouble {...props} />
         {!isWhole && (
           <header>
             <h1>{title}</h1>

@@ -1,5 +1,6 @@
 import type { FunctionComponent } from "preact";
 import type { Desktop } from "./desktop.ts";
+import type { Gateway } from "./gateway.ts";
 import type { Navigation } from "./navigation.ts";
 import { BridgeView } from "./views/bridge.tsx";
 import { DesktopSettingsView } from "./views/desktop-settings.tsx";
@@ -8,8 +9,10 @@ import { GuardsView } from "./views/guards.tsx";
 import { HomeView } from "./views/home.tsx";
 import { SettingsView } from "./views/settings.tsx";
 
+/** What every view gets. A room whose state outlives a visit to its view adds it here, and `app.tsx` makes it. */
 export interface ViewProps {
   readonly desktop: Desktop;
+  readonly gateway: Gateway;
   readonly navigation: Navigation;
   /** All of them, for the one that leads to the others. */
   readonly views: readonly View[];

@@ -1,15 +1,15 @@
 import { Facts, printed, Section, useAnswer } from "../controls.tsx";
-import { GatewayActions, gatewayState } from "../gateway-state.tsx";
+import { GatewayActions } from "../gateway-status.tsx";
 import type { ViewProps } from "../views.ts";
 import "./gateway.css";
 
 /** Where the gateway is, how to reach it from a terminal, and what happened. */
-export function GatewayView({ desktop }: ViewProps) {
-  const { activity, boot, channel, connection, history } = desktop;
+export function GatewayView({ desktop, gateway }: ViewProps) {
+  const { activity, boot, channel, connection } = gateway;
   const { value: invocation } = useAnswer(() =>
     desktop.call<{ readonly prefix: string }>("getCliInvocation"),
   );
-  const { text, needsHelp } = gatewayState(desktop);
+  const { text, needsHelp } = gateway.state;
   const tasks = Object.entries(activity).filter(([, count]) => count > 0);
   return (
     <>
@@ -23,7 +23,7 @@ export function GatewayView({ desktop }: ViewProps) {
             Tasks: tasks.map(([kind, count]) => `${count} ${kind}`).join(", ") || "none",
           }}
         />
-        {!needsHelp && <GatewayActions desktop={desktop} />}
+        {!needsHelp && <GatewayActions desktop={desktop} gateway={gateway} />}
       </Section>
       <Section title="In a terminal">
         <p>To run the gateway's own commands, begin with:</p>
@@ -31,7 +31,7 @@ export function GatewayView({ desktop }: ViewProps) {
       </Section>
       <Section title="What happened">
         <ol class="history" id="events">
-          {history.map(({ id, name, at, data }) => (
+          {desktop.history.map(({ id, name, at, data }) => (
             <li key={id}>
               <time>{at.toLocaleTimeString()}</time> <strong>{name}</strong> <code>{printed(data)}</code>
             </li>

@@ -1,16 +1,16 @@
 import type { ComponentChildren } from "preact";
 import { useState } from "preact/hooks";
 import { Button, messageOf, Section } from "../controls.tsx";
-import type { Desktop } from "../desktop.ts";
+import type { Gateway } from "../gateway.ts";
 import type { ViewProps } from "../views.ts";
 
 /** Things that a page must not be able to do, or that the desktop must survive. Each says what should happen. */
-export function GuardsView({ desktop }: ViewProps) {
+export function GuardsView({ gateway }: ViewProps) {
   return (
     <>
       <Section title="Requests and navigation">
         <ul class="list">
-          <Guard id="guard-frame" label="Let a frame call the gateway" run={() => strangeFrame(desktop)}>
+          <Guard id="guard-frame" label="Let a frame call the gateway" run={() => strangeFrame(gateway)}>
             A stranger's frame in this page asks the gateway for a task. It must not get one.
           </Guard>
           <li>
@@ -86,9 +86,9 @@ function Guard({ id, label, run, children }: GuardProps) {
 }
 
 /** The frame can't tell a refusal from an answer that it may not read, so the gateway is asked what it got. */
-async function strangeFrame(desktop: Desktop): Promise<string> {
+async function strangeFrame(gateway: Gateway): Promise<string> {
   const path = "/api/companion/tasks";
-  const count = async () => (await desktop.gateway<readonly unknown[]>("GET", path)).length;
+  const count = async () => (await gateway.ask<readonly unknown[]>("GET", path)).length;
   const before = await count();
   const frame = document.createElement("iframe");
   // Without an origin of its own, as any embedded stranger would be.

@@ -1,5 +1,4 @@
 import { Button, Section, useAnswer } from "../controls.tsx";
-import type { Desktop } from "../desktop.ts";
 import type { ViewProps } from "../views.ts";
 import "./home.css";
 
@@ -12,7 +11,7 @@ interface Task {
 const TASKS = "/api/companion/tasks";
 
 /** Says what this page is, gives the gateway something to do, and leads to everything else. */
-export function HomeView({ desktop, navigation, views }: ViewProps) {
+export function HomeView({ gateway, navigation, views }: ViewProps) {
   return (
     <>
       <p class="stand-in">
@@ -24,7 +23,7 @@ export function HomeView({ desktop, navigation, views }: ViewProps) {
           <Button run={() => navigation.go("/chat/new", null)}>Begin a new session</Button>
         </div>
       )}
-      <Tasks desktop={desktop} />
+      <Tasks gateway={gateway} />
       <ul class="cards" aria-label="What there is to see">
         {views
           .filter(({ Content }) => Content !== HomeView)
@@ -39,13 +38,13 @@ export function HomeView({ desktop, navigation, views }: ViewProps) {
   );
 }
 
-function Tasks({ desktop }: { readonly desktop: Desktop }) {
-  const isReady = desktop.connection?.status === "ready";
+function Tasks({ gateway }: Pick<ViewProps, "gateway">) {
+  const isReady = gateway.connection?.status === "ready";
   const { value: tasks = [], error } = useAnswer(
-    async () => (isReady ? desktop.gateway<readonly Task[]>("GET", TASKS) : []),
-    `${isReady} ${desktop.connection?.instanceId} ${JSON.stringify(desktop.activity)}`,
+    async () => (isReady ? gateway.ask<readonly Task[]>("GET", TASKS) : []),
+    `${isReady} ${gateway.connection?.instanceId} ${JSON.stringify(gateway.activity)}`,
   );
-  const start = (keep: boolean) => () => desktop.gateway("POST", TASKS, { seconds: 600, keep });
+  const start = (keep: boolean) => () => gateway.ask("POST", TASKS, { seconds: 600, keep });
   return (
     <Section title="Tasks">
       <p>
@@ -61,7 +60,7 @@ function Tasks({ desktop }: { readonly desktop: Desktop }) {
                 {keep ? "A stubborn task" : "A task"}{" "}
                 <small>until {new Date(endsAt).toLocaleTimeString()}</small>
               </span>
-              <Button run={() => desktop.gateway("DELETE", `${TASKS}/${id}`)}>End</Button>
+              <Button run={() => gateway.ask("DELETE", `${TASKS}/${id}`)}>End</Button>
             </li>
           ))}
         </ul>

@@ -119,6 +119,7 @@ function Fields({ settings, changes, change }: FieldsProps) {
   const typed = (name: "model" | "baseUrl" | "apiKey" | "searchApiKey") => ({
     id: name,
     name,
+    "aria-describedby": `${name}-note`,
     autocomplete: "off" as const,
     spellcheck: false,
     value: shown[name],
