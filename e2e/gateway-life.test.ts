@@ -126,6 +126,7 @@ it("says who holds the profile, and goes on when it is free", async () => {
   const bootPage = await application.page(/\/boot\.html$/);
   const { "inUse.title": title, "action.resume": resume } = textsFor("en");
   await bootPage.until(`document.querySelector("h1").textContent === ${JSON.stringify(title)}`);
+  await eventually("the third refusal", () => logged("desktop_open_failed").length === 3);
 
   other.kill();
   await once(other, "exit");
