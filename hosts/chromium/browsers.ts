@@ -89,6 +89,8 @@ export class Browsers {
         "--no-startup-window",
         // Sites treat a browser that says it is automated as a robot.
         "--disable-blink-features=AutomationControlled",
+        // Else a page would learn the addresses of this computer, and speak past the proxy.
+        "--webrtc-ip-handling-policy=disable_non_proxied_udp",
         `--user-agent=${userAgent.replace("Headless", "")}`,
         // Every view has a storage with a proxy of its own; the browser itself has no business in the network.
         "--proxy-server=http://127.0.0.1:1",

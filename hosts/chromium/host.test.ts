@@ -228,6 +228,60 @@ test("a page has the title that its document comes with, and each one after that
   page.window?.destroy();
 });
 
+test("a picture of an embedded page can be pasted in its window", async () => {
+  const { storages, views } = host.platform;
+  await storages.mainStorage.serve("pellowmarsh-app", async () => html(""));
+  const storage = storages.openStorage("pictures");
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"></svg>`;
+  await storage.serve("pellowmarsh-artifact", async ({ url }) =>
+    url.endsWith("/drawing")
+      ? new Response(drawing, { headers: { "content-type": "image/svg+xml" } })
+      : html(
+          `<style>img, canvas { display: block }</style><img src="/drawing"><canvas width="50" height="10"></canvas>`,
+        ),
+  );
+  const window = await openWindow();
+  const view = views.createView({ ...PAGE, storage });
+  view.bounds = { x: 0, y: 0, width: 300, height: 200 };
+  window.addView(view);
+  view.isVisible = true;
+  await view.page.load("pellowmarsh-artifact://one/");
+
+  const { devTools } = window.page;
+  devTools.attach("1.3");
+  const permission = { name: "clipboard-read" };
+  await devTools.send("Browser.setPermission", { permission, setting: "granted" });
+  await devTools.send("Emulation.setFocusEmulationEnabled", { enabled: true });
+  const widthOfPasted = `navigator.clipboard.read()
+    .then(async ([item]) => (await createImageBitmap(await item.getType("image/png"))).width)
+    .catch(() => 0)`;
+  for (const [y, width] of [
+    [5, 30],
+    [25, 50],
+  ] as const) {
+    view.page.copyImageAt(5, y);
+    await until(async () => (await window.page.runScript(widthOfPasted)) === width);
+  }
+  window.destroy();
+});
+
+test("an embedded page learns no address of this computer through WebRTC", async () => {
+  const storage = host.platform.storages.openStorage("calling");
+  await storage.serve("pellowmarsh-artifact", async () => html(""));
+  const { page } = host.platform.views.createView({ ...PAGE, storage });
+  await page.load("pellowmarsh-artifact://one/");
+  page.limitWebRtc();
+  const candidates = await page.runScript(`new Promise((resolve) => {
+    const call = new RTCPeerConnection();
+    const found = [];
+    call.onicecandidate = ({ candidate }) => (candidate ? found.push(candidate.candidate) : resolve(found));
+    call.createDataChannel("talk");
+    call.setLocalDescription();
+  })`);
+  expect(candidates).toEqual([]);
+  page.close({ askPage: false });
+});
+
 test("a hidden view has its picture taken in its newest size, also by somebody who gives it the focus", async () => {
   const { storages, views } = host.platform;
   await storages.mainStorage.serve("pellowmarsh-app", async () => html(""));

@@ -190,12 +190,16 @@ export function receiveFromPage(page: ChromiumPage, message: FromPage, context: 
   } else if (message.kind === "press") {
     if (frame) services.frames.pressed(frame);
     page.pressed.raise();
+  } else if (message.kind === "fullScreen") {
+    page.place.heard(message);
+    page.fullScreenChanged.raise({ entered: message.entered });
   } else if (message.kind === "wheelZoom") {
     page.zoom = zoomStep(page.zoom, message.direction);
     page.zoomChanged.raise();
   } else if (message.kind === "form") {
     page.sentForm = message.form;
   } else if (message.kind === "menu") {
+    page.menu = { x: message.menu.x, y: message.menu.y, context };
     page.menuPlace = page.place.kind === "window" ? message.place : null;
     page.menuRequested.raise({ ...message.menu, link: addressToShell(message.menu.link), frame });
   } else {

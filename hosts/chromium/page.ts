@@ -5,6 +5,7 @@ import { goneError } from "../common/gone.ts";
 import { PageSignals } from "../common/page-signals.ts";
 import { zoomWithin } from "../common/zoom.ts";
 import type { Browser, Target, TargetOwner } from "./browser.ts";
+import { copyImage } from "./copy-image.ts";
 import { ChromiumDevTools } from "./devtools.ts";
 import type { HostExtension } from "./extension.ts";
 import type { ChromiumFrame } from "./frames.ts";
@@ -18,7 +19,7 @@ import { PageHistory } from "./page-history.ts";
 import { ChromiumOffer } from "./page-offer.ts";
 import { PageSearch } from "./page-search.ts";
 import type { PageServices } from "./page-services.ts";
-import { PageTarget } from "./page-target.ts";
+import { type HostContext, PageTarget } from "./page-target.ts";
 import { addressToBrowser } from "./private-addresses.ts";
 import { type Command, type ParametersOf, SessionClosed } from "./protocol.ts";
 import type { ChromiumStorage } from "./storage.ts";
@@ -70,7 +71,9 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   popup: Omit<WindowRequest, "offer"> = { url: "", request: null };
   /** The form that it last sent anywhere. */
   sentForm: SentForm | null = null;
-  /** Where the user last asked for a menu; unknown in a view. */
+  /** The document in which the user last asked for a menu, and the place there. */
+  menu: { readonly x: number; readonly y: number; readonly context: HostContext } | null = null;
+  /** Where on the screen that was; unknown in a view. */
   menuPlace: MenuPlace | null = null;
 
   readonly #browser: Browser;
@@ -285,8 +288,12 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     this.#inTab((extension, id) => extension.mute(id, muted));
   }
 
-  copyImageAt(): void {
-    notSupported("copying an image");
+  copyImageAt(x: number, y: number): void {
+    const top = this.topFrame;
+    const isMenus = this.menu?.x === x && this.menu.y === y;
+    const context = isMenus ? this.menu?.context : top && this.target.contextOf(top.id);
+    if (!context) return;
+    copyImage(this, context, x, y).catch((error: Error) => this.services.log(`An image: ${error.message}`));
   }
 
   /** The whole browser is started that way. */

@@ -4,7 +4,7 @@ import type { Trays } from "../../app/platform/tray.ts";
 import type { Updater } from "../../app/platform/updater.ts";
 
 /** What this host does not do yet. Each is one call of `notSupported`, which says so instead of pretending. */
-export type Unsupported = "copying an image" | "message ports" | "the native updater" | "the tray";
+export type Unsupported = "message ports" | "the native updater" | "the tray";
 
 export function notSupported(what: Unsupported): never {
   throw new Error(`The development host does not support ${what} yet.`);

@@ -11,6 +11,7 @@ export class ViewWindow {
   readonly #browser: Browser;
   #size: Size = { width: 0, height: 0 };
   #isShown = false;
+  #fillsScreen = false;
   #pictures = 0;
   #arranged: Promise<void> = Promise.resolve();
 
@@ -26,6 +27,13 @@ export class ViewWindow {
 
   set isShown(isShown: boolean) {
     this.#isShown = isShown;
+    this.#arrange();
+  }
+
+  /** The page has the whole screen. That of this browser has a size of its own, which means nothing to the view. */
+  set fillsScreen(fillsScreen: boolean) {
+    if (this.#fillsScreen && !fillsScreen) this.#target.command("Emulation.clearDeviceMetricsOverride");
+    this.#fillsScreen = fillsScreen;
     this.#arrange();
   }
 
@@ -51,12 +59,21 @@ export class ViewWindow {
       if (isUp) windowsUp.set(this, windowId);
       const windowState = isUp ? "normal" : "minimized";
       const { width, height } = isUp || !other ? this.#size : other.#size;
+      if (this.#fillsScreen) {
+        this.#target.command("Emulation.setDeviceMetricsOverride", {
+          ...{ width, height },
+          deviceScaleFactor: 0,
+          mobile: false,
+        });
+      }
       await Promise.all([
         isUp !== wasUp &&
           !other &&
           browser.send("Browser.setWindowBounds", { windowId, bounds: { windowState } }),
         // Refused while the window is away: it gets its size when it comes up again.
-        width * height > 0 && browser.send("Browser.setContentsSize", { windowId, width, height }),
+        !this.#fillsScreen &&
+          width * height > 0 &&
+          browser.send("Browser.setContentsSize", { windowId, width, height }),
       ]);
     });
   }

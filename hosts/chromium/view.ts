@@ -20,6 +20,7 @@ export class ChromiumView implements View, PagePlace {
   #bounds: Bounds = { x: 0, y: 0, width: 0, height: 0 };
   #isVisible = false;
   #isDrawn = false;
+  #fillsScreen = false;
   #cast = 0;
   #frames = 0;
   #radius = 0;
@@ -144,6 +145,9 @@ export class ChromiumView implements View, PagePlace {
   heard(message: FromPage): void {
     if (message.kind === "cursor") {
       this.#tellOwner({ kind: "viewCursor", view: this.id, cursor: message.cursor });
+    } else if (message.kind === "fullScreen") {
+      this.#fillsScreen = message.entered;
+      this.#behind.fillsScreen = message.entered;
     } else if (message.kind === "viewDrawn") {
       this.page.command("Page.screencastFrameAck", { sessionId: this.#cast });
     } else if (message.kind === "viewPointer") {
@@ -153,6 +157,8 @@ export class ChromiumView implements View, PagePlace {
     } else if (message.kind === "viewKey") {
       const { type, press } = message;
       if (type === "down" && refused(this.page.keyPressed, press)) return;
+      // The engine keeps this way out free, but not for keys that come from another program.
+      if (this.#fillsScreen && press.key === "Escape") return this.#leaveFullScreen();
       this.page.keys.add(this.page.target.ready.then(({ session }) => sendKey(session, type, press, false)));
     } else if (message.kind === "viewText") {
       const { text, isComposing } = message;
@@ -162,6 +168,10 @@ export class ChromiumView implements View, PagePlace {
     } else if (message.kind === "viewFocus") {
       this.#focusChanged(message.hasFocus);
     }
+  }
+
+  #leaveFullScreen(): void {
+    this.page.command("Runtime.evaluate", { expression: "void document.exitFullscreen()" });
   }
 
   #focusChanged(hasFocus: boolean): void {

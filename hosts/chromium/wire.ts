@@ -75,6 +75,12 @@ export interface PopUpChoice {
   readonly item: number | null;
 }
 
+/** A picture in a page: its address when it has one, and its place in the document. */
+export interface FoundImage {
+  readonly url: string;
+  readonly clip: { readonly x: number; readonly y: number; readonly width: number; readonly height: number };
+}
+
 /** From a page to the main process. */
 export type FromPage =
   | { readonly kind: "started" }
@@ -104,6 +110,7 @@ export type FromPage =
   | ({ readonly kind: "popUpChoice" } & PopUpChoice)
   | { readonly kind: "darkness"; readonly isDark: boolean }
   | { readonly kind: "form"; readonly form: SentForm }
+  | { readonly kind: "fullScreen"; readonly entered: boolean }
   | { readonly kind: "wheelZoom"; readonly direction: "in" | "out" }
   | { readonly kind: "cursor"; readonly cursor: string }
   | { readonly kind: "viewPointer"; readonly view: number; readonly pointer: WirePointer }

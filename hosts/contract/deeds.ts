@@ -37,6 +37,8 @@ export interface Deeds {
   get(page: Page, url: string): Promise<WebAnswer | null>;
   /** Whether the page gets a WebSocket there. */
   connect(page: Page, url: string): Promise<boolean>;
+  /** The user lets the page have the whole screen, or it gives it back. */
+  fillScreen(page: Page, on: boolean): Promise<void>;
   /** The page keeps a text with its origin. */
   remember(page: Page, text: string): Promise<void>;
   recall(page: Page): Promise<string | null>;

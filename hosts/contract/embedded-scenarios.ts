@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { HOME, openView, PAGE, type Scenario, serveSite, until } from "./kit.ts";
+import { HOME, openView, openWindow, PAGE, type Scenario, serveSite, until } from "./kit.ts";
 
 /** What the application does with the page of an embedded view, and hears from it. */
 export const embeddedScenarios: readonly Scenario[] = [
@@ -80,6 +80,27 @@ export const embeddedScenarios: readonly Scenario[] = [
       assert.deepEqual(await find("nothing"), [[0, 0, true]]);
       page.stopFind();
       page.close({ askPage: false });
+    },
+  },
+  {
+    name: "an embedded page asks for the whole screen, and its window stays as it is",
+    async run(host) {
+      const window = openWindow(host);
+      await window.page.load(HOME);
+      window.show();
+      const { view } = await openView(host, "filling");
+      window.addView(view);
+      view.bounds = { x: 10, y: 10, width: 300, height: 200 };
+      view.isVisible = true;
+      const { bounds } = window;
+      const changes: boolean[] = [];
+      view.page.fullScreenChanged.listen(({ entered }) => changes.push(entered));
+      for (const on of [true, false]) {
+        await host.deeds.fillScreen(view.page, on);
+        await until(() => changes.at(-1) === on, "the page's wish");
+        assert.deepEqual([window.isFullScreen, window.bounds], [false, bounds]);
+      }
+      window.destroy();
     },
   },
 ];

@@ -117,6 +117,7 @@ describeHost("memory", async (): Promise<HostUnderTest> => {
         return { status, text: await response.text(), headers: Object.fromEntries(headers) };
       },
       connect: (page, url) => memory(page).connect(url),
+      fillScreen: async (page, on) => memory(page).fullScreenChanged.raise({ entered: on }),
       remember: async (page, text) => void memory(page).storage.data.set("text", text),
       recall: async (page) => memory(page).storage.data.get("text") ?? null,
       crash: (page) => memory(page).crash(),

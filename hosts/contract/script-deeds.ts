@@ -136,6 +136,12 @@ export const scriptDeeds: Omit<Deeds, "decide"> = {
     return isOpen === true;
   },
 
+  async fillScreen(page, on) {
+    if (!page.devTools.isAttached) page.devTools.attach("1.3");
+    const expression = on ? "document.documentElement.requestFullscreen()" : "document.exitFullscreen()";
+    await page.devTools.send("Runtime.evaluate", { expression, userGesture: true, awaitPromise: true });
+  },
+
   async remember(page, text) {
     await run(page, `localStorage.setItem("text", ${json(text)}); 0`);
   },

@@ -6,6 +6,7 @@ import { exposeDesktopBridge } from "../../../app/bridge/page/desktop-bridge.ts"
 import type { PageSetup } from "../wire.ts";
 import { putUpExposedObjects } from "./exposure.ts";
 import { HostLine } from "./host-line.ts";
+import { offerImages } from "./image-at.ts";
 import { holdKeys } from "./keys.ts";
 import { ChromiumPageHost } from "./page-host.ts";
 import { PopUpMenu } from "./popup-menu.ts";
@@ -24,6 +25,7 @@ if (hostSetup.world === "page") {
   watchPage(line, hostSetup.place);
   watchTitle(line);
   new TextSearch();
+  offerImages();
   if (hostSetup.place === "window") {
     const isTop = window === window.top;
     if (isTop) new PopUpMenu(line);

@@ -43,6 +43,9 @@ export function watchPage(line: HostLine, place: "window" | "view"): void {
   }
   if (window !== window.top) return;
 
+  document.addEventListener("fullscreenchange", () =>
+    line.tell({ kind: "fullScreen", entered: document.fullscreenElement !== null }),
+  );
   requestAnimationFrame(() => line.tell({ kind: "painted" }));
   if (place === "view") return watchCursor(line);
 
