@@ -69,8 +69,6 @@ export function destroyRecord(
     .catch(() => {})
     .then(() => {
       manager.recordCleanups.delete(cleanup);
-      // Cleared data proves nothing about the renderer: a page whose close failed keeps its slot until it is gone.
-      releaseReservationAfterDestruction(resourceReservation, contents);
     });
   record.cleanupPromise = cleanup;
   manager.recordCleanups.add(cleanup);
@@ -105,6 +103,8 @@ export function destroyRecord(
     contents.devTools.detach();
   }
   contents.close({ askPage: false });
+  // A page whose close failed keeps its slot until it is really gone.
+  releaseReservationAfterDestruction(resourceReservation, contents);
   return cleanup;
 }
 

@@ -1,0 +1,183 @@
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { connectedUi } from "./control-ui.ts";
+import { type DevToolsPage, eventually } from "./devtools-page.ts";
+import { Desk, type RunningApplication } from "./running-application.ts";
+
+/** Tells its server when it is clicked, asks before it is left when it should, and tries to reach what it is given. */
+const PAGE = `<!doctype html><title>A page</title><script>
+  const { pathname, searchParams } = new URL(location.href);
+  const tell = (what) => fetch("/told" + pathname + "?" + encodeURIComponent(what), { keepalive: true });
+  onclick = () => tell("clicked");
+  if (pathname === "/letter") addEventListener("beforeunload", (event) => event.preventDefault());
+  for (const address of searchParams.getAll("reach")) {
+    const socket = () => new Promise((resolve, reject) => {
+      Object.assign(new WebSocket(address.replace("http", "ws") + "/ws"), { onopen: resolve, onerror: reject });
+    });
+    for (const attempt of [() => fetch(address + "/healthz", { mode: "no-cors" }), socket]) {
+      attempt().then(() => tell("reached " + address), () => tell("refused"));
+    }
+  }
+</script>`;
+
+/** A site in the world outside, which hears what its pages tell. */
+class Site {
+  readonly told: string[] = [];
+  readonly #server: Server = createServer(({ url = "" }, response) => {
+    if (url.startsWith("/told")) this.told.push(decodeURIComponent(url.slice("/told".length)));
+    response.setHeader("content-type", "text/html").end(PAGE);
+  });
+
+  async open(): Promise<void> {
+    await new Promise<void>((resolve) => this.#server.listen(0, "127.0.0.1", resolve));
+  }
+
+  get origin(): string {
+    return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
+  }
+
+  close(): void {
+    this.#server.close();
+    this.#server.closeAllConnections();
+  }
+}
+
+interface SurfaceEvent {
+  readonly surfaceId: string;
+  readonly type: string;
+  readonly detail: Readonly<Record<string, unknown>>;
+}
+
+const site = new Site();
+let desk: Desk;
+let application: RunningApplication;
+let ui: DevToolsPage;
+
+beforeAll(async () => {
+  desk = new Desk();
+  await site.open();
+  application = await desk.launch();
+  ui = await connectedUi(application);
+  await ui.run(
+    "window.told = []; void pellowmarshDesktop.onWorkbenchSurfaceEvent((event) => told.push(event))",
+  );
+});
+afterAll(async () => {
+  site.close();
+  await desk.clear();
+});
+
+const call = (operation: string, request: unknown) =>
+  ui.run(`pellowmarshDesktop.${operation}(${JSON.stringify(request)})`);
+
+const create = (surfaceId: string, path: string) =>
+  call("createWorkbenchSurface", {
+    version: 4,
+    surfaceId,
+    kind: "url-preview",
+    payload: { url: site.origin + path, scopeId: "chat" },
+  });
+
+const place = (surfaceId: string, x: number) =>
+  call("setWorkbenchSurfaceRect", { surfaceId, x, y: 200, width: 300, height: 300, visible: true });
+
+const act = (surfaceId: string, action: string, fields: object = {}) =>
+  call("navigateWorkbenchSurface", { version: 4, surfaceId, action, ...fields });
+
+/** Where the tab is, as the Control UI last heard. */
+async function state(surfaceId: string): Promise<SurfaceEvent["detail"]> {
+  const events = await ui.run<SurfaceEvent[]>("told");
+  const isState = (event: SurfaceEvent) => event.surfaceId === surfaceId && event.type === "navigation-state";
+  return events.findLast(isState)?.detail ?? {};
+}
+
+/** The user clicks there until the page notices: what is drawn follows a moment after its place. */
+async function clickUntilTold(x: number, told: string): Promise<void> {
+  const before = site.told.length;
+  await eventually(told, async () => {
+    for (const type of ["mousePressed", "mouseReleased"]) {
+      await ui.send("Input.dispatchMouseEvent", { x, y: 300, button: "left", clickCount: 1, type });
+    }
+    return site.told.slice(before).includes(told);
+  });
+}
+
+it("opens a tab, moves it, goes back and forward in it, and shows one tab at a time", async () => {
+  expect(await create("first", "/one")).toMatchObject({ ok: true });
+  await place("first", 100);
+  await clickUntilTold(200, "/one?clicked");
+  await place("first", 600);
+  await clickUntilTold(700, "/one?clicked");
+
+  expect(await act("first", "navigate", { url: `${site.origin}/two` })).toEqual({ ok: true });
+  await eventually("the way back", async () => (await state("first")).canGoBack);
+  await act("first", "back");
+  await eventually("the first page", async () => (await state("first")).url === `${site.origin}/one`);
+  await eventually("nothing before it", async () => {
+    const { canGoBack, canGoForward, pageState, title } = await state("first");
+    return pageState === "ready" && title === "A page" && canGoForward && !canGoBack;
+  });
+
+  expect(await create("second", "/other")).toMatchObject({ ok: true });
+  await place("second", 600);
+  await clickUntilTold(700, "/other?clicked");
+  await call("activateWorkbenchSurface", "first");
+  await clickUntilTold(700, "/one?clicked");
+});
+
+it("keeps the gateway from every page, whatever it is called", async () => {
+  const { port } = await ui.run<{ port: number }>("pellowmarshDesktop.getGatewayStatus()");
+  const names = ["127.0.0.1", "localhost", "0.0.0.0", "127.1.2.3", "[::1]", "[::ffff:127.0.0.1]", "[::]"];
+  const addresses = names.map((name) => `http://${name}:${port}`);
+  for (const url of addresses) {
+    expect(await act("first", "navigate", { url })).toMatchObject({ ok: false, code: "NAVIGATION_BLOCKED" });
+  }
+  const query = addresses.map((address) => `reach=${encodeURIComponent(address)}`).join("&");
+  await act("first", "navigate", { url: `${site.origin}/spy?${query}` });
+  const answers = () => site.told.filter((told) => told.startsWith("/spy"));
+  await eventually("all answers", () => answers().length === 2 * addresses.length);
+  expect(new Set(answers())).toEqual(new Set(["/spy?refused"]));
+});
+
+it("shows an error in the place of a dead host, and goes on from there", async () => {
+  const dead = new Site();
+  await dead.open();
+  const url = `${dead.origin}/`;
+  dead.close();
+  expect(await act("first", "navigate", { url })).toMatchObject({
+    ok: false,
+    code: "NAVIGATION_FAILED",
+    navigationError: { url, code: "ERR_CONNECTION_REFUSED" },
+  });
+  expect(await state("first")).toMatchObject({ url, pageState: "navigation_failed" });
+  expect(await act("first", "navigate", { url: `${site.origin}/again` })).toEqual({ ok: true });
+  await clickUntilTold(700, "/again?clicked");
+});
+
+it("lets the user stay on a page that asks before it is left", async () => {
+  await act("first", "navigate", { url: `${site.origin}/letter` });
+  await clickUntilTold(700, "/letter?clicked");
+  const answer = async (button: string) => {
+    const box = await application.page(/^about:blank/);
+    await box.until("document.querySelector('button')");
+    const found = `[...document.querySelectorAll("button")].find((one) => one.textContent === "${button}")`;
+    await box.run(`void setTimeout(() => ${found}.click())`);
+    await eventually("the end of the question", () => box.hasGone);
+  };
+  const closing = call("destroyWorkbenchSurface", "first");
+  await answer("Stay");
+  expect(await closing).toMatchObject({ ok: false, code: "CLOSE_CANCELLED" });
+  await clickUntilTold(700, "/letter?clicked");
+  const leaving = call("destroyWorkbenchSurface", "first");
+  await answer("Leave");
+  expect(await leaving).toEqual({ ok: true });
+});
+
+it("refuses a ninth tab until another one has closed", async () => {
+  for (let tab = 2; tab <= 8; tab++)
+    expect(await create(`tab-${tab}`, `/${tab}`)).toMatchObject({ ok: true });
+  expect(await create("tab-9", "/9")).toMatchObject({ ok: false, code: "RESOURCE_LIMIT" });
+  expect(await call("destroyWorkbenchSurface", "tab-8")).toEqual({ ok: true });
+  expect(await create("tab-9", "/9")).toMatchObject({ ok: true });
+});
