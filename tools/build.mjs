@@ -66,6 +66,7 @@ const bundle = (target, entry, options) =>
 export async function buildAll(options = {}) {
   await Promise.all([
     bundle("companions/gateway.cjs", "companions/gateway/main.ts", gateway),
+    bundle("companions/browser-client.cjs", "companions/gateway/browse/protocol-client.ts", gateway),
     bundle("companions/services.js", "companions/services/main.ts", services),
     ...Object.entries({ ...programs, ...(options.bench ? benches : {}) }).map(([target, entry]) =>
       bundle(target, entry, { platform: "node", target: "node20", format: "esm", sourcemap: "linked" }),

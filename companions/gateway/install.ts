@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { GATEWAY_CHECKOUT_ENTRY, GATEWAY_CHECKOUT_INTERPRETER } from "../../app/core/wire-constants.ts";
 
 export interface RuntimeParts {
-  /** The bundled gateway program. */
+  /** The bundled gateway program; its client for the browser lies beside it. */
   readonly bundle: string;
   /** The Node.js executable that runs it; this process's own by default. */
   readonly node?: string;
@@ -13,6 +13,7 @@ export interface RuntimeParts {
 }
 
 const BUNDLE_NAME = "pellowmarsh-gateway.cjs";
+const CLIENT_NAME = "browser-client.cjs";
 
 function shellQuoted(text: string): string {
   return `'${text.replaceAll("'", "'\\''")}'`;
@@ -28,6 +29,7 @@ async function writeScript(path: string, lines: readonly string[]): Promise<void
 async function installLauncher(directory: string, { bundle, node = process.execPath }: RuntimeParts) {
   await mkdir(directory, { recursive: true });
   await copyFile(bundle, join(directory, BUNDLE_NAME));
+  await copyFile(join(dirname(bundle), CLIENT_NAME), join(directory, CLIENT_NAME));
   const launcher = join(directory, "pellowmarsh-gateway");
   await writeScript(launcher, [
     `exec ${shellQuoted(node)} ${shellQuoted(join(directory, BUNDLE_NAME))} "$@"`,
@@ -99,14 +101,17 @@ export async function installCheckout(directory: string, parts: RuntimeParts): P
 /** Bundles the gateway program from its source, for tests that start it without a build. */
 export async function bundleGateway(outfile: string): Promise<string> {
   const { build } = await import("esbuild");
-  await build({
-    entryPoints: [join(import.meta.dirname, "main.ts")],
-    outfile,
-    bundle: true,
-    platform: "node",
-    target: "node20",
-    format: "cjs",
-    logLevel: "error",
-  });
+  const programs = { "main.ts": outfile, "browse/protocol-client.ts": join(dirname(outfile), CLIENT_NAME) };
+  for (const [entry, target] of Object.entries(programs)) {
+    await build({
+      entryPoints: [join(import.meta.dirname, entry)],
+      outfile: target,
+      bundle: true,
+      platform: "node",
+      target: "node20",
+      format: "cjs",
+      logLevel: "error",
+    });
+  }
   return outfile;
 }

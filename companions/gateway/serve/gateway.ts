@@ -16,6 +16,8 @@ import {
   replaceFile,
 } from "../../common/files.ts";
 import { type Answer, json, type Route, respond } from "../../common/http.ts";
+import { browseRoutes } from "../browse/browse-route.ts";
+import { BrowserClient } from "../browse/browser-client.ts";
 import { type ConfigTable, controlUiMount, keyVariables, parseConfig } from "../configuration.ts";
 import { keyDigest, launchFence, launchMark } from "../launch.ts";
 import { startIdentity } from "../process-identity.ts";
@@ -298,6 +300,7 @@ export class Gateway {
         editConfig: (changes) => this.#editConfig(changes),
       }),
       askRoute(this.#account),
+      ...browseRoutes(BrowserClient.from(this.#environment, this.#control)),
       ...artifactRoutes(this.#artifacts),
       ...this.#leases.routes,
       ...this.#attachments.routes,
