@@ -1,3 +1,4 @@
+import type { Protocol } from "devtools-protocol";
 import { Signal } from "../../app/core/signal.ts";
 import type { DevToolsChannel } from "../../app/platform/devtools.ts";
 import type { Browser } from "./browser.ts";
@@ -14,9 +15,11 @@ export class ChromiumDevTools implements DevToolsChannel {
   readonly #target: PageTarget;
   readonly #keys: PassingKeys;
   readonly #place: PagePlace;
+  readonly #secret: string;
   #session: Promise<Session> | null = null;
 
-  constructor(browser: Browser, target: PageTarget, keys: PassingKeys, place: PagePlace) {
+  constructor(browser: Browser, target: PageTarget, keys: PassingKeys, place: PagePlace, secret: string) {
+    this.#secret = secret;
     this.#keys = keys;
     this.#place = place;
     this.#browser = browser;
@@ -70,7 +73,15 @@ export class ChromiumDevTools implements DevToolsChannel {
 
   /** A session that the shell opens in this one belongs to the same channel. */
   #hear(session: Session, sessionId: string | null): void {
-    session.all.listen(({ method, params }) => this.message.raise({ method, parameters: params, sessionId }));
+    let isOurs = false;
+    session.all.listen(({ method, params }) => {
+      // A question of the application's own script travels as a dialog of the page, and is nobody else's affair.
+      if (method === "Page.javascriptDialogOpening") {
+        isOurs = (params as Protocol.Page.JavascriptDialogOpeningEvent).message.startsWith(this.#secret);
+      }
+      if (isOurs && method.startsWith("Page.javascriptDialog")) return;
+      this.message.raise({ method, parameters: params, sessionId });
+    });
     session.on("Target.attachedToTarget", (event) =>
       this.#hear(session.other(event.sessionId), event.sessionId),
     );

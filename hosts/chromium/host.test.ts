@@ -265,6 +265,32 @@ test("a picture of an embedded page can be pasted in its window", async () => {
   window.destroy();
 });
 
+test("alerts of an embedded page can be answered by somebody else, and refused once and for all", async () => {
+  const storage = host.platform.storages.openStorage("alerts");
+  await storage.serve("pellowmarsh-artifact", async () => html(""));
+  const dialogs = { noticeForRepeated: "Enough of this page" };
+  const { page } = host.platform.views.createView({ ...PAGE, dialogs, storage });
+  await page.load("pellowmarsh-artifact://one/");
+  page.devTools.attach("1.3");
+  const heard: string[] = [];
+  page.devTools.message.listen(({ method }) => heard.push(method));
+  await page.devTools.send("Page.enable");
+  const shown = () => host.desk.waiting.flatMap(({ buttons }) => buttons.map(({ label }) => label));
+
+  const answer = page.runScript(`confirm("Sure?")`);
+  await until(() => shown().length === 2 && heard.includes("Page.javascriptDialogOpening"));
+  expect(page.closeNativeDialog()).toBe(true);
+  await until(() => shown().length === 0);
+  await page.devTools.send("Page.handleJavaScriptDialog", { accept: true });
+  expect(await answer).toBe(true);
+
+  const alerts = page.runScript(`for (let times = 0; times < 5; times++) alert(times)`);
+  await until(() => shown().includes("Enough of this page"));
+  host.desk.waiting[0]?.press("Enough of this page");
+  await alerts;
+  page.close({ askPage: false });
+});
+
 test("an embedded page learns no address of this computer through WebRTC", async () => {
   const storage = host.platform.storages.openStorage("calling");
   await storage.serve("pellowmarsh-artifact", async () => html(""));

@@ -8,7 +8,12 @@ import { fromWire } from "./wire.ts";
 /** Answers everything for which a page stands still: alerts, questions of the application's scripts, and its own end. */
 export class PageDialogs {
   readonly #page: ChromiumPage;
+  /** Ends the question that the user sees. */
   #open = new AbortController();
+  /** The application waits to hear whether the page is left. */
+  #tellLeaving: ((leaves: boolean) => void) | null = null;
+  #count = 0;
+  #hasEnough = false;
 
   constructor(page: ChromiumPage) {
     this.#page = page;
@@ -26,16 +31,37 @@ export class PageDialogs {
     if (dialog.type === "prompt" && dialog.message.startsWith(services.secret)) {
       return this.#question(dialog, reply);
     }
-    if (options.dialogs === "off") return reply(false);
-    this.#open = new AbortController();
+    if (options.dialogs === "off" || this.#hasEnough) return reply(false);
+    // A page that asks again and again would keep the user from everything else.
+    const isRepeated = this.#count++ > 0;
+    const notice =
+      isRepeated && typeof options.dialogs === "object" ? [options.dialogs.noticeForRepeated] : [];
     const { signal } = this.#open;
-    void this.#ask(dialog, signal).then(({ button, field }) => signal.aborted || reply(button === 0, field));
+    void this.#ask(dialog, notice, signal).then(({ button, field }) => {
+      if (signal.aborted) return;
+      this.#hasEnough = button === (dialog.type === "alert" ? 1 : 2);
+      reply(button === 0, field);
+    });
   }
 
   /** Whoever answered: the user, the desk, or a DevTools client. */
-  closed(): void {
+  closed(isAccepted: boolean): void {
     this.isOpen = false;
+    this.withdraw();
+    this.#tellLeaving?.(isAccepted);
+    this.#tellLeaving = null;
+  }
+
+  /** Takes the question away from the user. The page waits on, for somebody else's answer. */
+  withdraw(): void {
     this.#open.abort();
+    this.#open = new AbortController();
+  }
+
+  /** The page has another document. */
+  beginAgain(): void {
+    this.#count = 0;
+    this.#hasEnough = false;
   }
 
   #question(
@@ -63,19 +89,28 @@ export class PageDialogs {
     const { title, message, detail, leaveButton, stayButton } = answer;
     const buttons = { buttons: [stayButton, leaveButton], defaultButton: 0, cancelButton: 0 };
     const question = { kind: "question", title, message, detail, ...buttons } as const;
-    void services.boxes.ask(this.#page.window, question).then(({ button }) => {
-      answer.answered?.(button === 1);
+    this.#tellLeaving = (leaves) => answer.answered?.(leaves);
+    const { signal } = this.#open;
+    void services.boxes.ask(this.#page.window, question, signal).then(({ button }) => {
+      if (signal.aborted) return;
+      this.#tellLeaving?.(button === 1);
+      this.#tellLeaving = null;
       reply(button === 1);
     });
   }
 
   /** The browser shows a window's alerts by itself. Those of a view nobody would see. */
-  #ask(dialog: Protocol.Page.JavascriptDialogOpeningEvent, signal: AbortSignal): Promise<Answer> {
+  #ask(
+    dialog: Protocol.Page.JavascriptDialogOpeningEvent,
+    notice: readonly string[],
+    signal: AbortSignal,
+  ): Promise<Answer> {
     const { place, services, url, window } = this.#page;
     const { type, message, defaultPrompt = "" } = dialog;
-    const labels = type === "alert" ? [services.words.ok] : [services.words.ok, services.words.cancel];
+    const own = type === "alert" ? [services.words.ok] : [services.words.ok, services.words.cancel];
+    const labels = [...own, ...notice];
     const field = type === "prompt" ? defaultPrompt : undefined;
-    const cancelButton = labels.length - 1;
+    const cancelButton = own.length - 1;
     if (place.kind === "view") {
       const buttons = { buttons: labels, defaultButton: 0, cancelButton };
       return services.boxes.ask(window, { kind: "info", title: url, message, field, ...buttons }, signal);

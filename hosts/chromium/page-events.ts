@@ -96,7 +96,7 @@ export function watchSession(page: ChromiumPage, session: Session): void {
   );
   followRequests(page, session);
   session.on("Page.javascriptDialogOpening", (dialog) => page.dialogs.opened(session, dialog));
-  session.on("Page.javascriptDialogClosed", () => page.dialogs.closed());
+  session.on("Page.javascriptDialogClosed", ({ result }) => page.dialogs.closed(result));
   session.on("Page.windowOpen", ({ url }) => {
     const form = page.sentForm?.url === url ? page.sentForm : null;
     // The browser sends what is in it by itself.

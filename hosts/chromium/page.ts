@@ -126,7 +126,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
       receive: (message, context) => receiveFromPage(this, message, context),
     });
     this.history = new PageHistory(this.target);
-    this.devTools = new ChromiumDevTools(browser, this.target, this.keys, place);
+    this.devTools = new ChromiumDevTools(browser, this.target, this.keys, place, services.secret);
     services.pages.add(this);
     storage.pages.add(this);
     // The browser has failed to make the page, and will never tell of its end.
@@ -299,9 +299,9 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   /** The whole browser is started that way. */
   limitWebRtc(): void {}
 
-  /** The user answers on the desk or in the browser's own box. */
   closeNativeDialog(): boolean {
-    return false;
+    if (!this.#isDestroyed) this.dialogs.withdraw();
+    return !this.#isDestroyed;
   }
 
   command<M extends Command>(method: M, ...params: ParametersOf<M>): void {
@@ -375,6 +375,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   }
 
   #committed(): void {
+    this.dialogs.beginAgain();
     this.processId = 0;
     // The browser goes back to its own factor on another origin.
     if (this.#zoom !== 1) this.#applyZoom();

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { HOME, openView, openWindow, PAGE, type Scenario, serveSite, until } from "./kit.ts";
+import { failureOf, HOME, openView, openWindow, PAGE, type Scenario, serveSite, until } from "./kit.ts";
 
 /** What the application does with the page of an embedded view, and hears from it. */
 export const embeddedScenarios: readonly Scenario[] = [
@@ -101,6 +101,48 @@ export const embeddedScenarios: readonly Scenario[] = [
         assert.deepEqual([window.isFullScreen, window.bounds], [false, bounds]);
       }
       window.destroy();
+    },
+  },
+  {
+    name: "scripts of the application share the document with the page, and no variable",
+    async run(host) {
+      const { view } = await openView(host, "scripted");
+      const { page } = view;
+      const run = (code: string, world?: 1004 | 1005) => page.runScript(code, world);
+      await run(`var mark = "the page's"; document.body.id = "shared"; 0`);
+      await run(`var mark = "the application's"; 0`, 1004);
+      assert.equal(await run("typeof mark + document.body.id", 1005), "undefinedshared");
+      assert.equal(await run("mark", 1004), "the application's");
+      assert.equal(await run("mark"), "the page's");
+      assert.deepEqual(await run("Promise.resolve({ list: [1, null] })", 1004), { list: [1, null] });
+      assert.match((await failureOf(run(`throw new Error("broken")`))).message, /broken|failed to execute/);
+      page.close({ askPage: false });
+    },
+  },
+  {
+    name: "several users of one DevTools channel hear each only what is theirs",
+    async run(host) {
+      const { view } = await openView(host, "inspected");
+      const { devTools } = view.page;
+      devTools.attach("1.3");
+      const heard = new Set<string | null>();
+      devTools.message.listen(({ method, sessionId }) => {
+        if (method === "Runtime.executionContextCreated") heard.add(sessionId);
+      });
+      const { targetInfo } = (await devTools.send("Target.getTargetInfo")) as {
+        targetInfo: { targetId: string };
+      };
+      const { targetId } = targetInfo;
+      const { sessionId } = (await devTools.send("Target.attachToTarget", { targetId, flatten: true })) as {
+        sessionId: string;
+      };
+      await devTools.send("Runtime.enable", {}, sessionId);
+      await until(() => heard.size > 0, "the news of the second user");
+      assert.deepEqual([...heard], [sessionId]);
+      await devTools.send("Target.detachFromTarget", { sessionId });
+      await devTools.send("Runtime.enable");
+      await until(() => heard.has(null), "the news of the first user");
+      view.page.close({ askPage: false });
     },
   },
 ];

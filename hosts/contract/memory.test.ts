@@ -1,6 +1,8 @@
 import { writeFile } from "node:fs/promises";
+import { type Context, createContext, runInContext } from "node:vm";
 import { exposeDesktopBridge } from "../../app/bridge/page/desktop-bridge.ts";
 import type { Page } from "../../app/platform/pages.ts";
+import type { Answers } from "../memory/answers.ts";
 import { createMemoryPlatform, MemoryPage } from "../memory/host.ts";
 import type { HostUnderTest } from "./deeds.ts";
 import { describeHost } from "./describe-host.ts";
@@ -39,6 +41,15 @@ describeHost("memory", async (): Promise<HostUnderTest> => {
     memory(page)
       .document.replace(/<title>.*<\/title>|<[^>]*>/g, "")
       .match(new RegExp(text, "gi"))?.length ?? 0;
+
+  host.answers.runScript = runInWorlds();
+  host.answers.devTools = (method, _parameters, page, sessionId) => {
+    if (method === "Runtime.enable") {
+      const message = { method: "Runtime.executionContextCreated", parameters: {}, sessionId };
+      memory(page).devTools.message.raise(message);
+    }
+    return { targetInfo: { targetId: "page" }, sessionId: "second" };
+  };
 
   const memory = (page: Page): MemoryPage => {
     if (page instanceof MemoryPage) return page;
@@ -125,3 +136,21 @@ describeHost("memory", async (): Promise<HostUnderTest> => {
     end: async () => {},
   };
 });
+
+/** Scripts run without a page, but with a document that all worlds of one page share. */
+function runInWorlds(): Answers["runScript"] {
+  const documents = new Map<Page, object>();
+  const worlds = new Map<string, Context>();
+  return (code, page, world) => {
+    const document = documents.get(page) ?? { body: {} };
+    documents.set(page, document);
+    const name = `${page.id} ${world}`;
+    const context = worlds.get(name) ?? createContext({ document });
+    worlds.set(name, context);
+    try {
+      return runInContext(code, context);
+    } catch (error) {
+      throw new Error(String(error));
+    }
+  };
+}

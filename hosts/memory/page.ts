@@ -187,7 +187,7 @@ export class MemoryPage extends PageSignals implements Page {
   async runScript(code: string, world?: 1004 | 1005): Promise<Plain> {
     this.requireLife();
     this.#note("page.runScript", { code, world });
-    return this.#world.answers.runScript(code, this, world ?? null);
+    return structuredClone(await this.#world.answers.runScript(code, this, world ?? null));
   }
 
   find(text: string, next?: "forward" | "backward"): number {
