@@ -62,6 +62,8 @@ export class HeldRequests {
   async #refusal(shown: Protocol.Fetch.RequestPausedEvent): Promise<Protocol.Network.ErrorReason | null> {
     const { frameId, request, resourceType, redirectedRequestId } = shown;
     if (this.#browser.hasRefused(frameId)) return "Aborted";
+    // The browser wants a picture for its tab strip. No page has asked for it, and the released host never does.
+    if (resourceType === "Other" && /^image\//.test(request.headers.Accept ?? "")) return "Aborted";
     const frame = this.#frames.find(frameId);
     if (frame && resourceType === "Document") {
       if (!frame.page.guard.mayLoad(frame, request.url, redirectedRequestId !== undefined)) return "Aborted";
