@@ -28,6 +28,11 @@ export interface Storage {
   observeRequests(listener: (request: { readonly url: string; readonly method: string }) => void): () => void;
   /** Once, whole, before the first document from outside. What they leave out is refused; only requests pass. */
   setRules(rules: StorageRules): void;
+  /**
+   * Lets connections lead to this origin only, also those that no rule ever sees: calls between browsers, for one. In place
+   * when it resolves.
+   */
+  confineTo(origin: string): Promise<void>;
   /** Stored data, cache and logins, all three tried. Never rejects. */
   clear(): Promise<void>;
 

@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it, test } from "vitest";
+import { afterEach, beforeEach, describe, expect, it, test, vi } from "vitest";
 import { FakeClock, settle } from "../../hosts/memory/fake-clock.ts";
 import { ArtifactPreviewLeaseBroker } from "./artifact-preview-lease-broker.ts";
 
@@ -34,6 +34,10 @@ beforeEach(() => {
     fetch: gateway.fetch,
     getOwnedGatewayUrl: () => gateway.url,
   });
+});
+
+afterEach(() => {
+  vi.restoreAllMocks();
 });
 
 const REQUEST = { version: 1, artifactId: "art-1", scopeId: "chat", mode: "full", authToken: "owner" };
@@ -177,15 +181,17 @@ describe("a lease that nobody wants any more", () => {
   });
 
   it("opens nothing from then on, and is deleted as soon as the gateway can", async () => {
+    // Each wait is up to a fifth shorter, so that not all come back at once.
+    vi.spyOn(Math, "random").mockReturnValue(0.5);
     await issue();
     gateway.answer = refused(503);
     expect(await broker.revoke(CONTROL)).toMatchObject({ ok: false, status: 503 });
     expect(broker.authorizesSurface(GRANT)).toBe(false);
     for (const seconds of [1, 2, 4]) {
       const before = gateway.requests.length;
-      await clock.advance(seconds * 800 - 1);
+      await clock.advance(seconds * 900 - 1);
       expect(gateway.requests.length).toBe(before);
-      await clock.advance(seconds * 200 + 1);
+      await clock.advance(1);
       expect(gateway.requests.length).toBe(before + 1);
     }
     gateway.answer = null;

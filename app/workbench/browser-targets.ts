@@ -54,6 +54,18 @@ export function browserHostBlockers(record: NativeWorkbenchSurfaceRecord): Brows
   return blockers;
 }
 
+/** The page whose files the agent has asked for. */
+export interface ManagedDownloadOwner {
+  readonly sessionKey: string;
+  readonly targetRef: string;
+  readonly contentsId: number;
+}
+
+/** Who gets the files of this tab in place of the user. The agent takes none yet. */
+export function managedDownloadOwner(_record: NativeWorkbenchSurfaceRecord): ManagedDownloadOwner | null {
+  return null;
+}
+
 /** The document may have changed: what the agent knows of its elements is no longer good. */
 export function invalidateBrowserAnchors(record: NativeWorkbenchSurfaceRecord): void {
   record.pageDriver?.invalidate();

@@ -67,6 +67,7 @@ export function navigationCommitted(
   if (url === record.documentUrl) record.initialDocumentCommitted = true;
   if (record.version === 1) return;
   if (record.kind === "url-preview") tabCommitted(manager, record, url);
+  beginHistory(record, url);
   record.browserPreviousDocument = undefined;
   record.browserDownloadNavigation = undefined;
   manager.rejectPendingPermissions(record);
@@ -93,9 +94,12 @@ function tabCommitted(
   if (address === null || !manager.v2TopLevelNavigationAllowed(record, address)) return;
   record.documentUrl = address;
   record.initialDocumentCommitted = true;
-  if (record.browserHistoryBegun || address === "about:blank") return;
+}
+
+/** The empty page that a surface begins with is ours, and nobody wants to go back there. */
+function beginHistory(record: NativeWorkbenchSurfaceRecord, url: string): void {
+  if (record.browserHistoryBegun || url === "about:blank") return;
   record.browserHistoryBegun = true;
-  // The empty page that the tab began with is ours, and nobody wants to go back there.
   if (record.openerTargetRef === undefined) record.contents.clearHistory();
 }
 
@@ -173,9 +177,14 @@ export function publishReady(
 export function loadFailed(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
-  { code, isTopFrame, number, url }: EventOf<"loadFailed">,
+  { code, frame, isTopFrame, number, url }: EventOf<"loadFailed">,
 ): void {
-  if (record.disposed || !isTopFrame) return;
+  if (record.disposed) return;
+  if (!isTopFrame) {
+    const request = { frame, kind: "subFrame", method: "GET", page: record.contents, url } as const;
+    if (code !== "ERR_ABORTED") manager.notePdfViewerFailure(record, request, number);
+    return;
+  }
   if (code === "ERR_ABORTED") return manager.restoreBrowserDocumentAfterDownload(record);
   if (record.kind === "url-preview") {
     // A load of ours reports its failure itself.

@@ -10,7 +10,7 @@ import * as targets from "./browser-targets.ts";
 import * as channel from "./devtools-channel.ts";
 import * as gateway from "./gateway-isolation.ts";
 import * as legacy from "./legacy-artifact.ts";
-import type { NativeWorkbenchPdfResourcePolicy } from "./native-workbench-pdf-policy.ts";
+import type { NativeWorkbenchPdfResourcePolicy, ViewerRequest } from "./native-workbench-pdf-policy.ts";
 import type {
   NativeWorkbenchCreateRequest,
   NativeWorkbenchNavigationRequest,
@@ -21,6 +21,7 @@ import * as navigationRules from "./navigation-rules.ts";
 import * as offlineGuard from "./offline-realm-guard.ts";
 import * as ownerWindow from "./owner-window.ts";
 import * as pageRules from "./page-rules.ts";
+import * as pdf from "./pdf-viewer-frames.ts";
 import * as partition from "./preview-partition.ts";
 import * as login from "./site-authentication.ts";
 import * as creation from "./surface-creation.ts";
@@ -259,7 +260,8 @@ export class NativeWorkbenchSurfaceManager {
     navigationRules.emitNavigationState(this, record);
   }
 
-  // Storage partitions: preview-partition.ts, legacy-artifact.ts, offline-realm-guard.ts, working-preview.ts
+  // Storage partitions: preview-partition.ts, legacy-artifact.ts, pdf-viewer-frames.ts, offline-realm-guard.ts,
+  // working-preview.ts
 
   configureLegacySession(
     record: NativeWorkbenchSurfaceRecord,
@@ -273,6 +275,13 @@ export class NativeWorkbenchSurfaceManager {
   }
   configureV2Session(record: NativeWorkbenchSurfaceRecord): Promise<void> {
     return partition.configureV2Session(this, record);
+  }
+  notePdfViewerFailure(
+    record: NativeWorkbenchSurfaceRecord,
+    request: ViewerRequest,
+    errorCode?: number,
+  ): boolean {
+    return pdf.notePdfViewerFailure(this, record, request, errorCode);
   }
   installOfflineRealmGuard(record: NativeWorkbenchSurfaceRecord): Promise<void> {
     return offlineGuard.installOfflineRealmGuard(this, record);
@@ -349,6 +358,9 @@ export class NativeWorkbenchSurfaceManager {
   }
   browserRecord(sessionKey: string, targetRef: string): NativeWorkbenchSurfaceRecord {
     return targets.browserRecord(this, sessionKey, targetRef);
+  }
+  managedDownloadOwner(record: NativeWorkbenchSurfaceRecord): targets.ManagedDownloadOwner | null {
+    return targets.managedDownloadOwner(record);
   }
   browserHostBlockers(record: NativeWorkbenchSurfaceRecord): targets.BrowserHostBlocker[] {
     return targets.browserHostBlockers(record);

@@ -1,10 +1,57 @@
+import { recordOf } from "../core/record.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
-/** Takes WebRTC away from every document of an offline preview. */
+/** A page could speak to other computers with them, and no rule for requests would see it. */
+const WEBRTC_NAMES = [
+  "RTCPeerConnection",
+  "webkitRTCPeerConnection",
+  "mozRTCPeerConnection",
+  "RTCIceGatherer",
+  "RTCIceTransport",
+  "RTCDtlsTransport",
+  "RTCSctpTransport",
+  "RTCQuicTransport",
+];
+
+/** Runs before the first script of every document. */
+const NATIVE_WORKBENCH_OFFLINE_REALM_GUARD = `for (const name of ${JSON.stringify(WEBRTC_NAMES)}) {
+  try {
+    Object.defineProperty(globalThis, name, { value: undefined, writable: false, configurable: false });
+  } catch {}
+}`;
+const IS_GUARDED = `${JSON.stringify(WEBRTC_NAMES.slice(0, 5))}.every((name) => globalThis[name] === undefined)`;
+
+/**
+ * Takes WebRTC away from every document of an offline preview, before the first of them is loaded. Fails, and leaves nothing
+ * behind, when that is not certain. A frame that the engine gives a process of its own may keep it: there the storage's bounds
+ * hold.
+ */
 export async function installOfflineRealmGuard(
-  _manager: NativeWorkbenchSurfaceManager,
-  _record: NativeWorkbenchSurfaceRecord,
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
 ): Promise<void> {
-  throw new Error("Offline previews are not available in this version.");
+  if (record.offlineRealmGuardInstalled) return;
+  await manager.ensureDebuggerAttached(record);
+  await manager.cdpCommand(record, "Page.enable");
+  let scriptId: string | null = null;
+  try {
+    const script = { source: NATIVE_WORKBENCH_OFFLINE_REALM_GUARD, runImmediately: true };
+    const added = await manager.cdpCommand(record, "Page.addScriptToEvaluateOnNewDocument", script);
+    const { identifier } = recordOf(added) ?? {};
+    if (typeof identifier === "string" && identifier) scriptId = identifier;
+    const question = { expression: IS_GUARDED, returnByValue: true };
+    const answer = await manager.cdpCommand(record, "Runtime.evaluate", question);
+    if (recordOf(recordOf(answer)?.result)?.value !== true) {
+      throw new Error("The offline browser isolation guard could not disable WebRTC.");
+    }
+  } catch (error) {
+    if (scriptId !== null) {
+      const script = { identifier: scriptId };
+      await manager.cdpCommand(record, "Page.removeScriptToEvaluateOnNewDocument", script).catch(() => {});
+    }
+    throw error;
+  }
+  record.offlineRealmGuardInstalled = true;
+  record.offlineRealmGuardScriptId = scriptId;
 }

@@ -1,23 +1,11 @@
 import { beforeEach, describe, expect, it, test } from "vitest";
 import { workbenchCommandForKey } from "./page-rules.ts";
-import { GATEWAY, SITE, settle, TestWorkbench } from "./testing.ts";
-
-const PREVIEW = `http://p-${"0a".repeat(16)}.localhost:8080`;
+import { GATEWAY, PREVIEW, SITE, settle, TestWorkbench } from "./testing.ts";
 
 let bench: TestWorkbench;
 beforeEach(() => {
   bench = new TestWorkbench();
 });
-
-function createPreview(surfaceId = "preview", mode: "full" | "offline" = "full") {
-  const payload = { launchUrl: `${PREVIEW}/index.html`, expectedOrigin: PREVIEW, scopeId: "chat", mode };
-  return bench.manager.createSurfaceFromControlUi({
-    version: 2,
-    surfaceId,
-    kind: "artifact-preview",
-    payload,
-  });
-}
 
 describe("where a page may go", () => {
   it("is anywhere but to the gateway, told once for each document and without its address", async () => {
@@ -67,7 +55,7 @@ describe("where a page may go", () => {
   });
 
   it("is every site for a preview, whose life hangs on its own pages only", async () => {
-    await createPreview();
+    await bench.createPreview();
     const page = bench.page("preview");
     bench.host.answers.load = (url) =>
       url.startsWith("https:") ? { status: 404 } : { code: "ERR_CONNECTION_REFUSED", number: -102 };
@@ -121,7 +109,7 @@ describe("a document that does not arrive", () => {
       ok: true,
       navigationError: { url: SITE, code: "ERR_CONNECTION_REFUSED" },
     });
-    expect(await createPreview()).toMatchObject({ ok: false });
+    expect(await bench.createPreview()).toMatchObject({ ok: false });
     expect([...bench.manager.surfaces.keys()]).toEqual(["tab"]);
   });
 
@@ -158,7 +146,7 @@ test("nothing leads back from a tab's first document to the empty one that it be
 
 test("a preview that never finishes loading can be closed", async () => {
   bench.holdLoads();
-  const created = createPreview();
+  const created = bench.createPreview();
   await bench.clock.advance(0);
   const page = bench.page("preview");
   expect(await bench.manager.destroySurface("preview")).toEqual({ ok: true });

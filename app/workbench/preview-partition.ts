@@ -1,30 +1,39 @@
 import type { Page } from "../platform/pages.ts";
-import type { Storage } from "../platform/storage.ts";
+import type { Storage, StorageRequest, StorageRules } from "../platform/storage.ts";
+import { NativeWorkbenchPdfResourcePolicy } from "./native-workbench-pdf-policy.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
-import { nativeWorkbenchV2NetworkUrlAllowed } from "./surface-addresses.ts";
+import { frameShowsPdf } from "./pdf-viewer-frames.ts";
+import { previewResponseHeaders } from "./preview-response-headers.ts";
+import {
+  nativeWorkbenchMissingResourceIsLocal,
+  nativeWorkbenchV2NetworkUrlAllowed,
+} from "./surface-addresses.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+
+type EndedRequest = Parameters<NonNullable<StorageRules["ended"]>>[0];
 
 /**
  * What previews and browser tabs may reach. One set of rules holds for a partition; it belongs to the surface that was
- * there first, its owner. Tabs that share the partition later are its other members.
+ * there first, its owner, whose mode decides and who reports. Tabs that share the partition later are its other members:
+ * what concerns one page is decided for the member that has it.
  */
 export async function configureV2Session(
   manager: NativeWorkbenchSurfaceManager,
   owner: NativeWorkbenchSurfaceRecord,
 ): Promise<void> {
-  const member = (page: Page | null) => partitionMember(manager, owner.previewSession, page);
+  const { previewSession } = owner;
+  const member = (page: Page | null) => partitionMember(manager, previewSession, page);
+  const { pdfViewer } = manager.options.platform.storages;
+  manager.pdfPolicies.set(previewSession, new NativeWorkbenchPdfResourcePolicy(pdfViewer));
   if (owner.mode === "offline") {
     await manager.installOfflineRealmGuard(owner);
     owner.contents.limitWebRtc();
+    if (owner.expectedOrigin !== null) await previewSession.confineTo(owner.expectedOrigin);
   }
-  owner.previewSession.setRules({
-    request: ({ url }) => {
-      const isPrivileged = manager.isPrivilegedGatewayTarget(url);
-      if (isPrivileged) manager.reportPrivilegedGatewayBlock(owner, url);
-      const isAllowed =
-        !isPrivileged && nativeWorkbenchV2NetworkUrlAllowed(url, owner.mode, owner.expectedOrigin);
-      return isAllowed ? "allow" : "cancel";
-    },
+  previewSession.setRules({
+    request: (request) => judgeRequest(manager, owner, member(request.page), request),
+    headers: (response) => previewResponseHeaders(manager, owner, member(response.page), response),
+    ended: (request) => requestEnded(manager, owner, member(request.page), request),
     ...manager.permissionRules(owner),
     download: (item, page) => manager.startDownload(owner, item, member(page)),
     login: async (question) => {
@@ -44,4 +53,46 @@ export function partitionMember(
   const isMember = (record: NativeWorkbenchSurfaceRecord) =>
     !record.disposed && record.previewSession === partition && record.contents === page;
   return [...surfaces.values()].find(isMember) ?? null;
+}
+
+function judgeRequest(
+  manager: NativeWorkbenchSurfaceManager,
+  owner: NativeWorkbenchSurfaceRecord,
+  record: NativeWorkbenchSurfaceRecord | null,
+  request: StorageRequest,
+): "allow" | "cancel" | Promise<"allow" | "cancel"> {
+  const { url } = request;
+  const policy = record?.kind === "url-preview" ? manager.pdfPolicies.get(owner.previewSession) : undefined;
+  const isOfPdfViewer = policy?.requestAllowed(request) === true;
+  const isPrivileged = manager.isPrivilegedGatewayTarget(url);
+  const isAllowed =
+    !isPrivileged && nativeWorkbenchV2NetworkUrlAllowed(url, owner.mode, owner.expectedOrigin);
+  if (isAllowed || isOfPdfViewer) return "allow";
+  if (isPrivileged) manager.reportPrivilegedGatewayBlock(owner, url);
+  else if (owner.mode === "offline" && !owner.blockedNetworkReported) {
+    owner.blockedNetworkReported = true;
+    manager.emit(owner, "blocked-action", { action: "network", reason: "offline-policy" });
+  }
+  if (!record || !policy?.needsFrameTree(request)) return "cancel";
+  return frameShowsPdf(manager, record, policy, request).then((shows) => (shows ? "allow" : "cancel"));
+}
+
+/** Tells, once for a document, that a preview lacks one of its own files. */
+function requestEnded(
+  manager: NativeWorkbenchSurfaceManager,
+  owner: NativeWorkbenchSurfaceRecord,
+  record: NativeWorkbenchSurfaceRecord | null,
+  request: EndedRequest,
+): void {
+  const { error, kind, status, url } = request;
+  // Pages give requests up all the time, and so does who looks for a new revision without a page.
+  if (!record || error === "net::ERR_ABORTED") return;
+  if (error !== null && manager.notePdfViewerFailure(record, request)) return;
+  const { blockedNetworkReported, expectedOrigin, missingResourceReported, privilegedOriginReported } = owner;
+  if (kind === "mainFrame" || missingResourceReported) return;
+  if (!nativeWorkbenchMissingResourceIsLocal(url, expectedOrigin)) return;
+  if (error === null ? status === null || status < 400 : blockedNetworkReported || privilegedOriginReported)
+    return;
+  owner.missingResourceReported = true;
+  manager.emit(owner, "missing-resource", { reason: error === null ? "http-error" : "network-error" });
 }

@@ -120,7 +120,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   /** The file that came in place of the tab's only document. */
   browserDownloadedDocument?: { readonly url: string; readonly name: string };
   browserCapturedPdfNavigation = false;
-  /** The tab has shown a document of its own. What it held before was only there to begin with. */
+  /** There was a document of its own. What the surface held before was only there to begin with. */
   browserHistoryBegun = false;
   browserUnresponsive = false;
   browserFindQuery = "";

@@ -13,6 +13,8 @@ import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
 export const GATEWAY = "http://127.0.0.1:18791";
 export const SITE = "https://site.test/";
+/** Where the gateway serves a preview. */
+export const PREVIEW = `http://p-${"0a".repeat(16)}.localhost:8080`;
 
 /** The workbench on a desktop in memory: a main window that is shown, a clock that stands still, every event on record. */
 export class TestWorkbench {
@@ -51,6 +53,12 @@ export class TestWorkbench {
   createTab(surfaceId: string, url = SITE, version: 2 | 3 | 4 = 4): Promise<NativeWorkbenchResult> {
     const payload = { url, scopeId: "chat" };
     return this.manager.createSurfaceFromControlUi({ version, surfaceId, kind: "url-preview", payload });
+  }
+
+  createPreview(surfaceId = "preview", mode: "full" | "offline" = "full"): Promise<NativeWorkbenchResult> {
+    const payload = { launchUrl: `${PREVIEW}/index.html`, expectedOrigin: PREVIEW, scopeId: "chat", mode };
+    const request = { version: 2, surfaceId, kind: "artifact-preview", payload } as const;
+    return this.manager.createSurfaceFromControlUi(request);
   }
 
   /** A tab whose document is there, placed in the window. */

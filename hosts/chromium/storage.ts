@@ -109,6 +109,9 @@ export class ChromiumStorage implements Storage {
     }
   }
 
+  /** Every connection goes through the storage's proxy, which asks the rules about those that nobody else has seen. */
+  async confineTo(): Promise<void> {}
+
   async clear(): Promise<void> {
     const everywhere = [...this.#contexts].map(async ([browser, context]) => {
       const browserContextId = await context;

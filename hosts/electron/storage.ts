@@ -37,6 +37,12 @@ export class ElectronStorage implements Storage {
     applyRules(this.session, rules, this.#pageOf);
   }
 
+  /** What goes elsewhere is sent to a proxy that does not exist. Loopback addresses are no exception here. */
+  async confineTo(origin: string): Promise<void> {
+    const proxyBypassRules = `<-loopback>;${new URL(origin).host}`;
+    await this.session.setProxy({ mode: "fixed_servers", proxyRules: "127.0.0.1:9", proxyBypassRules });
+  }
+
   async clear(): Promise<void> {
     await Promise.allSettled([
       this.session.clearStorageData(),

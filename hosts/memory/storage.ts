@@ -42,6 +42,10 @@ export class MemoryStorage implements Storage {
     this.rules = rules;
   }
 
+  async confineTo(origin: string): Promise<void> {
+    this.#world.journal.note("storage.confineTo", { storage: this, origin });
+  }
+
   async clear(): Promise<void> {
     this.#world.journal.note("storage.clear", { storage: this });
     this.data.clear();
