@@ -10,6 +10,7 @@ import * as targets from "./browser-targets.ts";
 import * as channel from "./devtools-channel.ts";
 import * as gateway from "./gateway-isolation.ts";
 import * as legacy from "./legacy-artifact.ts";
+import * as links from "./link-questions.ts";
 import type { NativeWorkbenchPdfResourcePolicy, ViewerRequest } from "./native-workbench-pdf-policy.ts";
 import type {
   NativeWorkbenchCreateRequest,
@@ -300,7 +301,7 @@ export class NativeWorkbenchSurfaceManager {
   }
 
   // What pages ask of the user: surface-permissions.ts, user-downloads.ts, site-authentication.ts, surface-popups.ts,
-  // browser-context-menu.ts. "Owner" is the surface whose partition it is.
+  // link-questions.ts, browser-context-menu.ts. "Owner" is the surface whose partition it is.
 
   permissionRules(owner: NativeWorkbenchSurfaceRecord): permissions.PermissionRules {
     return permissions.permissionRules(this, owner);
@@ -328,7 +329,7 @@ export class NativeWorkbenchSurfaceManager {
     return popups.answerWindowRequest(this, record, request);
   }
   confirmExternalProtocol(record: NativeWorkbenchSurfaceRecord, url: string): Promise<void> {
-    return popups.confirmExternalProtocol(this, record, url);
+    return links.confirmExternalProtocol(this, record, url);
   }
   showBrowserContextMenu(record: NativeWorkbenchSurfaceRecord, request: MenuRequest): void {
     contextMenu.showBrowserContextMenu(this, record, request);

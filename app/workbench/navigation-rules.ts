@@ -43,7 +43,7 @@ export function judgeNavigation(
 }
 
 /** A new page begins without the permissions and logins that the old one was asking for. */
-function endPageQuestions(
+export function endPageQuestions(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
 ): void {
@@ -52,17 +52,19 @@ function endPageQuestions(
   record.authenticationAttempts.clear();
 }
 
-/** Tells the Control UI where a surface is; a popup is announced with it, once. */
+/** Tells the Control UI where a surface is. A tab that it did not open itself is announced first, once. */
 export function emitNavigationState(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
 ): void {
   const { contents, crashed, disposed, scopeId: sessionKey, targetRef, version } = record;
   if (version === 1 || disposed || crashed || contents.isDestroyed) return;
-  const { title, url } = contents;
-  if (record.openerTargetRef && !record.popupAnnounced && httpUrl(url)) {
+  const { browserNavigationError: navigationError, browserOpenedHidden, popupAnnounced } = record;
+  const url = navigationError?.url ?? contents.url;
+  if (browserOpenedHidden && !popupAnnounced && httpUrl(url)) {
     record.popupAnnounced = true;
-    manager.emit(record, "browser-opened", { url, title, sessionKey, targetRef });
+    const detail = { url, title: contents.title, sessionKey, targetRef };
+    manager.emit(record, "browser-opened", { ...detail, ...(navigationError && { navigationError }) });
   }
   manager.emit(record, "navigation-state", navigationStateOf(manager, record));
 }

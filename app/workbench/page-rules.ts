@@ -29,6 +29,7 @@ export function configurePageContents(
 
   page.pressed.listen(() => {
     record.lastTrustedGestureAt = manager.options.clock.wall();
+    record.pressMayOpenWindow = true;
     record.revisionInteracted = true;
   });
   page.keyPressed.listen((press) => keyPressed(manager, record, press));

@@ -86,6 +86,20 @@ export function httpUrl(address: string): URL | null {
   return isWeb && url.username === "" && url.password === "" ? url : null;
 }
 
+/** For what others get to read: an address may carry a password. */
+export function withoutCredentials(address: string): string {
+  const url = parsed(address);
+  if (!url?.username && !url?.password) return address;
+  url.username = "";
+  url.password = "";
+  return url.href;
+}
+
+/** What a server is asked for. */
+export function withoutFragment(address: string): string {
+  return address.replace(/#.*$/s, "");
+}
+
 /** What a browser tab may remember as the address of its document, as a URL parser writes it. */
 export function browserDocumentUrl(address: string): string | null {
   return address === BROWSER_BLANK_URL ? address : (httpUrl(address)?.href ?? null);

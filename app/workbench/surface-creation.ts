@@ -27,6 +27,8 @@ export interface CreateOptions {
   readonly context?: { readonly sessionKey: string; readonly targetRef: string };
   /** The address may turn out to be a file, which the user then saves. */
   readonly manualDownload?: boolean;
+  /** The Control UI does not know of the tab, and is told when it has something to show. */
+  readonly opensHidden?: boolean;
 }
 
 export interface AllocationParts {
@@ -94,6 +96,7 @@ async function createReserved(
     reservation: reservation.retain(),
   });
   record.contextTargetRef = source?.targetRef;
+  record.browserOpenedHidden = options.opensHidden ?? false;
   try {
     return await bringUp(manager, record, request, options);
   } catch (error) {

@@ -1,23 +1,105 @@
+import { randomUUID } from "node:crypto";
+import { BROWSER_BLANK_URL } from "../browser/browser-action-contract.ts";
+import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
 import type { WindowAnswer, WindowRequest } from "../platform/pages.ts";
+import type { View } from "../platform/views.ts";
+import { confirmPopup } from "./link-questions.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
+import { httpUrl, withoutCredentials } from "./surface-addresses.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+import { endUnseenPopup } from "./unseen-tabs.ts";
 
-/** A page wants a new window. No surface gets a free-standing one. */
+/** How long a press in a page is a reason for a new window. */
+const POPUP_GESTURE_WINDOW_MS = 5000;
+
+/**
+ * A page wants a new window. No surface gets a free-standing one: that of a browser tab becomes another tab, and the link of
+ * a preview may become a question.
+ */
 export function answerWindowRequest(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
-  { url }: WindowRequest,
+  request: WindowRequest,
 ): WindowAnswer {
-  if (record.version > 1) {
-    const detail = { action: "popup", targetUrl: url, reason: "navigation-policy" };
-    manager.emit(record, "blocked-action", detail);
+  const { url } = request;
+  if (record.version === 1) return "refuse";
+  if (mayBecomeTab(manager, record, url)) {
+    if (manager.resourceBudget.hasCapacity("browser")) {
+      record.pressMayOpenWindow = false;
+      return (offer) => adoptPopup(manager, record, { ...request, offer });
+    }
+    manager.emit(record, "blocked-action", { action: "popup", reason: "resource-limit" });
+    return "refuse";
   }
+  const isLink = record.kind === "artifact-preview" && !request.request?.form;
+  if (isLink && manager.hasRecentTrustedGesture(record)) confirmPopup(manager, record, url).catch(() => {});
+  manager.emit(record, "blocked-action", {
+    action: "popup",
+    targetUrl: withoutCredentials(url),
+    reason: "navigation-policy",
+  });
   return "refuse";
 }
 
-/** Asks whether a page may open the program for a mail, message or phone address. Nobody waits for the answer. */
-export async function confirmExternalProtocol(
-  _manager: NativeWorkbenchSurfaceManager,
-  _record: NativeWorkbenchSurfaceRecord,
-  _url: string,
-): Promise<void> {}
+function mayBecomeTab(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  url: string,
+): boolean {
+  const { disposed, kind, mode, owner } = record;
+  const isLiveTab = kind === "url-preview" && mode === "full" && !disposed && !owner.isDestroyed;
+  return (
+    isLiveTab &&
+    (url === BROWSER_BLANK_URL || httpUrl(url) !== null) &&
+    manager.v2TopLevelNavigationAllowed(record, url) &&
+    isWantedByUser(manager, record)
+  );
+}
+
+/** Each press opens one window at most, or any page could take all the tabs that there may be. */
+function isWantedByUser(
+  { options: { clock } }: NativeWorkbenchSurfaceManager,
+  { lastTrustedGestureAt, pageDriver, pressMayOpenWindow }: NativeWorkbenchSurfaceRecord,
+): boolean {
+  // Where the agent works, nobody presses anything.
+  if (pageDriver) return true;
+  return pressMayOpenWindow && clock.wall() - lastTrustedGestureAt <= POPUP_GESTURE_WINDOW_MS;
+}
+
+/** The popup becomes a tab of the same conversation, in the storage of its opener. The engine waits for its view. */
+function adoptPopup(
+  manager: NativeWorkbenchSurfaceManager,
+  opener: NativeWorkbenchSurfaceRecord,
+  { offer, request, url }: WindowRequest,
+): View {
+  const { contents, owner, pageDriver, previewSession, scopeId, targetRef } = opener;
+  if (!manager.resourceBudget.hasCapacity("browser")) {
+    const message = "Close an existing browser tab before opening another.";
+    throw new DesktopBrowserError("RESOURCE_LIMIT", message);
+  }
+  const surfaceId = `browser-${randomUUID()}`;
+  const popup = manager.allocateSurface(
+    { version: 4, surfaceId, kind: "url-preview", payload: { url, scopeId } },
+    { owner, previewSession, offer },
+  );
+  popup.openerTargetRef = targetRef;
+  popup.browserOpenedHidden = true;
+  popup.resourceReservation.setPhase("resident");
+  manager.configurePageContents(popup);
+  manager.setPhysicalVisibility(popup, false);
+  owner.addView(popup.view);
+  pageDriver?.invalidate();
+  endUnseenPopup(manager, popup, contents);
+  // Until the engine has the page back, nothing can be said to it.
+  setImmediate(async () => {
+    if (!manager.isCurrent(popup)) return;
+    await manager.initializeAnnotationCdp(popup).catch(() => {
+      popup.cdpReady = false;
+    });
+    if (offer.loads || !manager.isCurrent(popup)) return;
+    const load = manager.loadBrowserDocument(popup, url, { ...(request && { request }) });
+    // The tab holds the failure.
+    load.catch(() => {});
+  });
+  return popup.view;
+}

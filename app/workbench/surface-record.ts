@@ -75,6 +75,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   contextTargetRef?: string;
   /** The tab that opened this popup. */
   openerTargetRef?: string;
+  /** The Control UI knows of the tab that it did not open itself. */
   popupAnnounced = false;
 
   // Life
@@ -99,6 +100,8 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   initialDocumentCommitted = false;
   /** When the user last pressed a key or a mouse button in the page. */
   lastTrustedGestureAt = 0;
+  /** That press has not opened a window yet. */
+  pressMayOpenWindow = false;
   /** Each is told once for a document. */
   missingResourceReported = false;
   blockedNetworkReported = false;
@@ -135,7 +138,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   // The agent's view of a browser tab
   pageDriver?: BrowserPageDriver;
   pointer?: BrowserPointer;
-  /** Opened by the agent or a page, and not yet placed by the Control UI. */
+  /** Opened by the agent, a page or a menu, for the Control UI to take over. */
   browserOpenedHidden = false;
   readonly browserBlockerWaiters = new Set<() => void>();
   browserRuntimeException = false;
@@ -147,6 +150,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   readonly pendingPermissions = new Map<string, PendingPermission>();
   pendingAuthentication: NativeWorkbenchPendingAuthentication | null = null;
   readonly authenticationAttempts = new Map<string, number>();
+  isAskingAboutLink = false;
 
   // The revisions of a working preview
   revisionTimer: (() => void) | null = null;

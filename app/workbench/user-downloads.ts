@@ -1,6 +1,10 @@
+import { randomUUID } from "node:crypto";
 import type { DownloadItem } from "../platform/storage.ts";
+import type { BrowserNavigationOwner } from "./browser-load.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
-import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+import { nativeWorkbenchDownloadAllowed, withoutCredentials, withoutFragment } from "./surface-addresses.ts";
+import type { BrowserDownloadNavigation, NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+import { shownTabOf } from "./unseen-tabs.ts";
 
 /** A file that the user saves from a browser tab. */
 export interface NativeWorkbenchUserDownload {
@@ -10,12 +14,125 @@ export interface NativeWorkbenchUserDownload {
   state: "progressing" | "interrupted" | "completed" | "cancelled";
 }
 
-/** Decides at once about a download that a page of the owner's partition starts. */
+/** Of one tab; the oldest makes room. */
+const KEPT_DOWNLOADS = 8;
+const REPORT_INTERVAL_MS = 200;
+
+/**
+ * Decides at once about a download that a page of the owner's partition starts. One that the user wanted is saved where the
+ * user says; the Control UI follows it. Every other one is refused.
+ */
 export function startDownload(
-  _manager: NativeWorkbenchSurfaceManager,
-  _owner: NativeWorkbenchSurfaceRecord,
+  manager: NativeWorkbenchSurfaceManager,
+  owner: NativeWorkbenchSurfaceRecord,
   item: DownloadItem,
-  _record: NativeWorkbenchSurfaceRecord | null,
+  record: NativeWorkbenchSurfaceRecord | null,
 ): void {
-  item.refuse();
+  const receipt = record && receiptOf(record, item);
+  const lender = receipt && lentGesture(manager, record, item);
+  if (!record || (!lender && !nativeWorkbenchDownloadAllowed(item.hasUserGesture))) {
+    item.refuse();
+    manager.emit(record ? shownTabOf(manager, record) : owner, "blocked-action", {
+      action: "download",
+      targetUrl: withoutCredentials(item.url),
+      reason: "user-gesture-required",
+    });
+    return;
+  }
+  if (lender) {
+    lender.acceptDownload();
+    takeDocumentsPlace(record, receipt, item);
+  }
+  if (receipt) confirmReceipt(manager, record, receipt, item);
+  item.dialogTitle = "Save preview download";
+  if (record.kind === "url-preview") followDownload(manager, shownTabOf(manager, record), item);
+  manager.emitNavigationState(record);
+}
+
+/** What the tab's present navigation has been answered with, when that is this file. */
+function receiptOf(
+  { browserDownloadNavigation, browserNavigationGeneration }: NativeWorkbenchSurfaceRecord,
+  item: DownloadItem,
+): BrowserDownloadNavigation | null {
+  const isPresent = browserDownloadNavigation?.generation === browserNavigationGeneration;
+  return isPresent && cameBy(item, browserDownloadNavigation.url) ? browserDownloadNavigation : null;
+}
+
+function cameBy({ chain }: DownloadItem, url: string): boolean {
+  return chain.some((address) => withoutFragment(address) === withoutFragment(url));
+}
+
+/**
+ * Who enters an address in the Control UI has done something for the file that comes of it, though the engine knows nothing
+ * of it. That holds for this one file, and only when every stop on the way to it is allowed.
+ */
+function lentGesture(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  item: DownloadItem,
+): BrowserNavigationOwner | null {
+  const { browserNavigationOwner: load, browserNavigationStopped } = record;
+  if (!load?.manualDownload || !load.started || load.cancelled || browserNavigationStopped) return null;
+  const isAllowed = item.chain.every((address) => manager.v2TopLevelNavigationAllowed(record, address));
+  return isAllowed && cameBy(item, load.url) ? load : null;
+}
+
+/** A tab without a document to go back to stands for the file. */
+function takeDocumentsPlace(
+  record: NativeWorkbenchSurfaceRecord,
+  { url }: BrowserDownloadNavigation,
+  { fileName: name }: DownloadItem,
+): void {
+  if (record.initialDocumentCommitted && !record.browserPreviousDocument?.error) return;
+  record.browserDownloadedDocument = { url, name };
+  record.browserDocumentReady = false;
+  record.browserNavigationError = undefined;
+}
+
+/** The engine may find back to the previous document now, after the save dialog, or somewhere in between. */
+function confirmReceipt(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  receipt: BrowserDownloadNavigation,
+  item: DownloadItem,
+): void {
+  receipt.confirmed = true;
+  const restore = () => manager.restoreBrowserDocumentAfterDownload(record);
+  restore();
+  item.done.listen(restore);
+  record.contents.runScript("0").then(restore, () => {});
+}
+
+/** Keeps the Control UI informed until the download has ended, also when its entry has made room. */
+function followDownload(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  item: DownloadItem,
+): void {
+  const { options, userDownloads } = manager;
+  const downloadId = `download-${randomUUID()}`;
+  const own = [...userDownloads].filter(([, download]) => download.record === record);
+  if (own.length >= KEPT_DOWNLOADS && own[0]) userDownloads.delete(own[0][0]);
+  const download: NativeWorkbenchUserDownload = { record, path: "", state: "progressing" };
+  userDownloads.set(downloadId, download);
+
+  const report = (downloadState: NativeWorkbenchUserDownload["state"]) => {
+    download.state = downloadState;
+    const { fileName: downloadName, receivedBytes, totalBytes } = item;
+    const detail = { downloadId, downloadName, downloadState, receivedBytes, totalBytes };
+    manager.emit(record, "download-state", detail);
+  };
+  let reportedAt = Number.NEGATIVE_INFINITY;
+  item.progress.listen((state) => {
+    const now = options.clock.monotonic();
+    // An interruption may be the last that is heard of it.
+    if (state === "progressing" && now - reportedAt < REPORT_INTERVAL_MS) return;
+    reportedAt = now;
+    report(state);
+  });
+  item.done.listen((state) => {
+    if (state === "completed") download.path = item.savePath;
+    report(state);
+  });
+  report("progressing");
 }

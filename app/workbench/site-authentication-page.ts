@@ -1,0 +1,142 @@
+import { createHash } from "node:crypto";
+
+const STYLE = `
+:root {
+  color-scheme: light dark;
+  --surface: #ffffff;
+  --well: #f4f4f7;
+  --field: #ffffff;
+  --hover: #f1f1f4;
+  --text: #1c1c1f;
+  --muted: #5f5f68;
+  --border: #d6d6dc;
+  --field-border: #8b8b95;
+  --accent: #2563eb;
+  --accent-hover: #1d4fd8;
+  --ring: #2563eb;
+}
+@media (prefers-color-scheme: dark) {
+  :root {
+    --surface: #252528;
+    --well: #1d1d20;
+    --field: #1d1d20;
+    --hover: #34343a;
+    --text: #f3f3f5;
+    --muted: #b0b0ba;
+    --border: #47474f;
+    --field-border: #85858f;
+    --ring: #7ea6ff;
+  }
+}
+* { box-sizing: border-box; }
+html, body { height: 100%; margin: 0; overflow: hidden; }
+body { font: 14px/1.45 system-ui, sans-serif; color: var(--text); background: var(--surface); cursor: default; }
+form { display: flex; flex-direction: column; height: 100%; padding: 22px 28px 20px; }
+section { flex: 1; min-height: 0; margin: 0 -28px; padding: 0 28px; overflow: auto; }
+h1 { margin: 0 0 12px; font-size: 18px; line-height: 1.3; font-weight: 600; }
+#challenger {
+  margin: 0 0 14px;
+  padding: 9px 12px;
+  border: 1px solid var(--border);
+  border-radius: 8px;
+  background: var(--well);
+  overflow-wrap: anywhere;
+}
+#asker { font-weight: 600; }
+#realm { color: var(--muted); }
+label { display: block; margin: 0 0 12px; font-size: 13px; font-weight: 500; }
+input {
+  display: block;
+  width: 100%;
+  height: 34px;
+  margin-top: 4px;
+  padding: 0 10px;
+  border: 1px solid var(--field-border);
+  border-radius: 7px;
+  background: var(--field);
+  color: inherit;
+  font: inherit;
+  font-size: 14px;
+  font-weight: 400;
+}
+footer { flex: none; display: flex; justify-content: flex-end; gap: 10px; padding-top: 14px; }
+button {
+  min-width: 92px;
+  padding: 6px 16px;
+  border: 1px solid var(--border);
+  border-radius: 7px;
+  background: var(--surface);
+  color: inherit;
+  font: inherit;
+  line-height: 20px;
+}
+button:hover { background: var(--hover); }
+button[type="submit"] { border-color: transparent; background: var(--accent); color: #ffffff; font-weight: 500; }
+button[type="submit"]:hover { background: var(--accent-hover); }
+:disabled { opacity: 0.6; }
+:focus-visible { outline: 2px solid var(--ring); outline-offset: 1px; }
+@media (forced-colors: active) { button[type="submit"] { border-color: ButtonBorder; } }
+`;
+
+/** `answered` is for whoever shows the page. Who asks comes in the address, and is nothing but text to it. */
+const SCRIPT = `
+const form = document.querySelector("form");
+const { asker, realm } = JSON.parse(decodeURIComponent(location.hash.slice(1)));
+document.querySelector("#asker").textContent = asker;
+document.querySelector("#realm").textContent = realm && " \\u2014 " + realm;
+const answered = new Promise((resolve) => {
+  const answer = (cancelled) => {
+    const [user, password] = [form.elements.user.value, form.elements.password.value];
+    resolve(cancelled ? { cancelled } : { cancelled, user, password });
+    for (const control of form.elements) control.disabled = true;
+  };
+  form.addEventListener("submit", (event) => {
+    event.preventDefault();
+    answer(false);
+  });
+  document.querySelector("#cancel").addEventListener("click", () => answer(true));
+  addEventListener("keydown", ({ key, isComposing }) => {
+    if (key === "Escape" && !isComposing) answer(true);
+  });
+});
+form.elements.user.focus();
+`;
+
+const hashOf = (text: string) => `'sha256-${createHash("sha256").update(text).digest("base64")}'`;
+
+/** It can load nothing, send nothing, and run nothing but its own script. */
+const POLICY = `default-src 'none'; base-uri 'none'; form-action 'none'; style-src ${hashOf(STYLE)}; script-src ${hashOf(SCRIPT)}`;
+
+const BASIC_AUTH_PROMPT_HTML = `<!doctype html>
+<html lang="en">
+<head>
+<meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="${POLICY}">
+<title>Sign in to preview</title>
+<style>${STYLE}</style>
+</head>
+<body>
+<form autocomplete="off" aria-labelledby="title" aria-describedby="challenger">
+<section>
+<h1 id="title">Sign in to this preview</h1>
+<p id="challenger"><bdi id="asker"></bdi><bdi id="realm"></bdi></p>
+<label>Username<input name="user" maxlength="1024" autocomplete="off" autocapitalize="none" spellcheck="false"></label>
+<label>Password<input name="password" type="password" maxlength="4096" autocomplete="new-password" data-1p-ignore data-lpignore="true"></label>
+</section>
+<footer><button type="button" id="cancel">Cancel</button><button type="submit">Sign in</button></footer>
+</form>
+<script>${SCRIPT}</script>
+</body>
+</html>`;
+
+/** The page that asks for a name and a password, and says for whom: an origin, or the proxy when there is none. */
+export function basicAuthPromptUrl({
+  origin,
+  realm,
+}: {
+  readonly origin: string | null;
+  readonly realm: string;
+}): string {
+  const challenger = encodeURIComponent(JSON.stringify({ asker: origin ?? "Proxy", realm }));
+  return `data:text/html;charset=utf-8,${encodeURIComponent(BASIC_AUTH_PROMPT_HTML)}#${challenger}`;
+}
