@@ -66,4 +66,5 @@ it("opens a link in a tab of the same conversation and storage, which the Contro
   // What leads to a file is saved by the tab that the user sees, and leaves none behind.
   bench.host.answers.load = () => ({ headers: { "content-disposition": "attachment" } });
   expect((await openLink()).length).toBe(1);
+  expect(bench.told("tab", "download-state").length).toBe(1);
 });

@@ -25,13 +25,12 @@ const states = (surfaceId: string) =>
 
 const REFUSED = { action: "download", targetUrl: FILE, reason: "user-gesture-required" };
 
-/** The address that the user enters in the Control UI leads to a file, by way of others. */
+/** The user enters the address of a file. The engine ends the navigation first, and hands the file over late. */
 async function enterAddressOfFile(redirects: string[] = []): Promise<MemoryDownload> {
   let item: MemoryDownload | undefined;
   bench.host.answers.load = (url, page) => {
     const record = bench.record("tab");
     const chain = [url, ...redirects];
-    // The engine ends the navigation, and only then hands over what it has brought.
     record.browserDownloadNavigation = {
       url: chain.at(-1) ?? "",
       generation: record.browserNavigationGeneration,
@@ -46,9 +45,7 @@ async function enterAddressOfFile(redirects: string[] = []): Promise<MemoryDownl
     });
     return { code: "ERR_FAILED", number: -2 };
   };
-  const entered = bench.manager.surfaces.has("tab")
-    ? bench.navigate("tab", "navigate", { url: FILE })
-    : bench.createTab("tab", FILE);
+  const entered = bench.navigate("tab", "navigate", { url: FILE });
   for (let turn = 0; turn < 5; turn++) await settle();
   if (!item) throw new Error("There was no download.");
   if (item.fate === "refused") await bench.clock.advance(5000);
@@ -103,8 +100,9 @@ it("lends it only when every stop on the way is allowed", async () => {
 });
 
 it("lets the file stand for a tab that never had a document", async () => {
-  const item = await enterAddressOfFile();
-  expect(item.fate).toBe("asksUser");
+  bench.host.answers.load = () => ({ headers: { "content-disposition": 'attachment; filename="file.zip"' } });
+  expect(await bench.createTab("tab", FILE)).toMatchObject({ ok: true });
+  expect(states("tab")).toEqual(["progressing"]);
   expect(bench.state("tab")).toMatchObject({
     title: "Download: file.zip",
     pageState: "download",
