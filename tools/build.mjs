@@ -32,6 +32,7 @@ const services = {
 /** For pages. */
 const pages = {
   "chromium/page/bridge.js": { entry: "hosts/chromium/page/bridge.ts", format: "iife" },
+  "chromium/page/permission-calls.js": { entry: "hosts/chromium/page/permission-calls.ts", format: "iife" },
   "chromium/page/small.js": { entry: "hosts/chromium/page/small/window.ts", format: "iife" },
   "control-ui/assets/app.js": { entry: "companions/control-ui/page/app.tsx", format: "esm" },
   "resources/boot.js": { entry: "app/src/page/boot.ts", format: "iife" },

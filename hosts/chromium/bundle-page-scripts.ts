@@ -6,7 +6,11 @@ const pathOf = (name: string) => fileURLToPath(new URL(`page/${name}`, import.me
 /** Bundles the page scripts from their sources into a folder, for tests: the application finds them in its build. */
 export async function bundlePageScripts(folder: string): Promise<void> {
   await build({
-    entryPoints: { bridge: pathOf("bridge.ts"), small: pathOf("small/window.ts") },
+    entryPoints: {
+      bridge: pathOf("bridge.ts"),
+      "permission-calls": pathOf("permission-calls.ts"),
+      small: pathOf("small/window.ts"),
+    },
     outdir: folder,
     bundle: true,
     platform: "browser",

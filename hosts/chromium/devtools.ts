@@ -63,10 +63,7 @@ export class ChromiumDevTools implements DevToolsChannel {
   }
 
   async #open(): Promise<Session> {
-    const { id } = await this.#target.ready;
-    const { browser } = await this.#browser.connection;
-    const { sessionId } = await browser.send("Target.attachToTarget", { targetId: id, flatten: true });
-    const session = browser.other(sessionId);
+    const session = await this.#target.openSession();
     this.#hear(session, null);
     return session;
   }

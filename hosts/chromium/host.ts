@@ -90,6 +90,7 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
     },
     theme,
     pageCode: readFileSync(join(pageScriptsDir, "bridge.js"), "utf8"),
+    permissionCode: readFileSync(join(pageScriptsDir, "permission-calls.js"), "utf8"),
     secret: randomUUID(),
     nextId: () => ++lastId,
     log,

@@ -82,8 +82,7 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     }
     history.whenKnown(() => page.setLoading(frameId, false));
   });
-  session.on("Network.requestWillBeSent", ({ requestId, type, request: { url, method } }) => {
-    if (type === "Document") page.storage.expects(page, addressToShell(url));
+  session.on("Network.requestWillBeSent", ({ requestId, request: { url, method } }) => {
     // The browser builds these ids from the renderer's process id.
     page.processId ||= Number(/^(\d+)\.\d+$/.exec(requestId)?.[1] ?? 0);
     page.storage.sent(addressToShell(url), method);
@@ -193,6 +192,10 @@ export function receiveFromPage(page: ChromiumPage, message: FromPage, context: 
   } else if (message.kind === "fullScreen") {
     page.place.heard(message);
     page.fullScreenChanged.raise({ entered: message.entered });
+  } else if (message.kind === "permission") {
+    void page.permissions.asked(context, message);
+  } else if (message.kind === "captureDrawn") {
+    page.permissions.drawn(context, message.capture);
   } else if (message.kind === "wheelZoom") {
     page.zoom = zoomStep(page.zoom, message.direction);
     page.zoomChanged.raise();

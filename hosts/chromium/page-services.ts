@@ -17,6 +17,8 @@ export interface PageServices {
   readonly theme: ChromiumTheme;
   /** The bundled page script. */
   readonly pageCode: string;
+  /** What goes among the scripts of strangers' pages. */
+  readonly permissionCode: string;
   /** A random name that pages cannot guess. */
   readonly secret: string;
   nextId(): number;

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import type { Protocol } from "devtools-protocol";
 import type { PageScript } from "../../app/platform/pages.ts";
 import type { Browser, Target } from "./browser.ts";
@@ -21,6 +22,8 @@ export interface PageTargetOptions {
   readonly code: string;
   readonly secret: string;
   readonly script: PageScript | null;
+  /** For pages of strangers: what runs among their scripts. */
+  readonly permissionCode: string | null;
   readonly place: PageSetup["place"];
   /** Sent to every new page before its first document. */
   first(session: Session): readonly Promise<unknown>[];
@@ -108,6 +111,14 @@ export class PageTarget {
     return [...latest.values()];
   }
 
+  /** Another channel to the page, which hears nothing of what is asked on the others. */
+  async openSession(): Promise<Session> {
+    const { id } = await this.ready;
+    const { browser } = await this.#options.browser.connection;
+    const { sessionId } = await browser.send("Target.attachToTarget", { targetId: id, flatten: true });
+    return browser.other(sessionId);
+  }
+
   #windowId(): Promise<number> {
     this.#window ??= this.ready.then(async ({ id }) => {
       const { browser } = await this.#options.browser.connection;
@@ -117,7 +128,7 @@ export class PageTarget {
   }
 
   async #prepare(session: Session, isWhole: boolean): Promise<void> {
-    const { script, place, secret, first, watch, watchWorker } = this.#options;
+    const { script, place, secret, permissionCode, first, watch, watchWorker } = this.#options;
     this.#followContexts(session);
     watch(session);
     session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
@@ -129,7 +140,8 @@ export class PageTarget {
       }
       this.#prepare(inner, false).catch((error: Error) => inner.failed("A frame", error));
     });
-    const setup: PageSetup = { world: "host", secret, script, place };
+    const permissionLine = permissionCode === null ? null : randomUUID();
+    const setup: PageSetup = { world: "host", secret, script, place, permissionLine };
     const runFirst = (own: PageSetup, worldName?: string) =>
       session.send("Page.addScriptToEvaluateOnNewDocument", { worldName, source: this.#source(own) });
     // A navigation before the last answer would miss scripts and events.
@@ -141,6 +153,10 @@ export class PageTarget {
       session.send("Runtime.addBinding", { name: "hostCall", executionContextName: "host" }),
       runFirst(setup, "host"),
       script && isWhole && runFirst({ ...setup, world: "page" }),
+      permissionLine &&
+        session.send("Page.addScriptToEvaluateOnNewDocument", {
+          source: `(() => { const permissionLine = "${permissionLine}";\n${permissionCode}\n})()`,
+        }),
       session.send("Target.setAutoAttach", {
         autoAttach: true,
         waitForDebuggerOnStart: true,

@@ -17,6 +17,7 @@ import { PageDialogs } from "./page-dialogs.ts";
 import { followRequests, receiveFromPage, watchSession, watchTopSession } from "./page-events.ts";
 import { PageHistory } from "./page-history.ts";
 import { ChromiumOffer } from "./page-offer.ts";
+import { PagePermissions } from "./page-permissions.ts";
 import { PageSearch } from "./page-search.ts";
 import type { PageServices } from "./page-services.ts";
 import { type HostContext, PageTarget } from "./page-target.ts";
@@ -65,6 +66,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   readonly guard = new NavigationGuard(this);
   readonly navigations: Navigations;
   readonly history: PageHistory;
+  readonly permissions: PagePermissions;
   throttlesInBackground = true;
   processId = 0;
   /** What the page last wanted a new window for. */
@@ -114,6 +116,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
       code: services.pageCode,
       secret: services.secret,
       script: options.script ?? null,
+      permissionCode: storage.isKept ? null : services.permissionCode,
       place: place.kind,
       first: (session) => [
         // Without it, a window that nobody sees paints nothing and is never ready to be shown.
@@ -127,6 +130,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     });
     this.history = new PageHistory(this.target);
     this.devTools = new ChromiumDevTools(browser, this.target, this.keys, place, services.secret);
+    this.permissions = new PagePermissions(this);
     services.pages.add(this);
     storage.pages.add(this);
     // The browser has failed to make the page, and will never tell of its end.

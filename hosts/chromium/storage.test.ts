@@ -216,3 +216,123 @@ test("what the rules refuse is not reached in any other way: not by frames, work
   );
   page.close({ askPage: false });
 });
+
+/** A page that looks for the browser's own method, in places that the host might have forgotten. */
+const LOCATE = `
+  const locate = ({ navigator: { geolocation } }) =>
+    new Promise((resolve) => geolocation.getCurrentPosition(() => resolve("found"), ({ code }) => resolve(code)));
+  const frame = (more) => document.body.appendChild(Object.assign(document.createElement("iframe"), more));
+  const loaded = (element) => new Promise((resolve) => element.addEventListener("load", () => resolve(element)));
+`;
+
+test("no document of a stranger's page gets around the question for a permission", async () => {
+  const told: unknown[] = [];
+  const port = await serve(({ url = "" }, response) => {
+    if (url.startsWith("/told")) told.push(url);
+    const script = `<script>${LOCATE} locate(window).then((outcome) => fetch("/told/" + outcome))</script>`;
+    response
+      .writeHead(200, { "content-type": "text/html" })
+      .end(`<body>${url === "/asks-at-once" ? script : ""}`);
+  });
+  const { page, storage } = openView("locating");
+  let asked = 0;
+  let answer = true;
+  storage.setRules({
+    asksPermission: async () => {
+      asked++;
+      return answer;
+    },
+  });
+  page.onWindowRequest(() => (offer) => host.platform.views.createView({ ...PAGE, storage, offer }));
+  await page.load(`http://127.0.0.1:${port}/`);
+  page.devTools.attach("1.3");
+  const place = { latitude: 1, longitude: 2, accuracy: 3 };
+  await page.devTools.send("Emulation.setGeolocationOverride", place);
+  await page.runScript(`${LOCATE} 0`);
+  expect(await page.runScript("locate(window)")).toBe("found");
+  // The browser would now let the page by itself.
+  answer = false;
+  asked = 0;
+  const ways = [
+    "locate(window)",
+    "locate(frame({}).contentWindow)",
+    "loaded(frame({ src: '/' })).then(({ contentWindow }) => locate(contentWindow))",
+    "loaded(frame({ srcdoc: 'words' })).then(({ contentWindow }) => locate(contentWindow))",
+    "locate(open('about:blank'))",
+    "locate(open('/'))",
+    "{ const inner = frame({}); inner.contentDocument.open(); inner.contentDocument.close(); locate(inner.contentWindow) }",
+    "{ Promise.prototype.then = function (...all) { return Reflect.apply(() => all[0]({ isAllowed: true }), this, []) }; locate(window) }",
+  ];
+  const outcomes: unknown[] = [];
+  for (const way of ways) outcomes.push(await Promise.race([page.runScript(way), wait(5000, "hangs")]));
+  expect(outcomes).toEqual(ways.map(() => 1));
+  expect(asked).toBe(ways.length);
+
+  await page.runScript(`open("/asks-at-once", "_blank", "noopener"); 0`);
+  const foreign = { src: `http://localhost:${port}/asks-at-once`, allow: "geolocation" };
+  await page.runScript(`frame(${JSON.stringify(foreign)}); 0`);
+  await vi.waitUntil(() => told.length === 2, 10_000);
+  expect(told).toEqual(["/told/1", "/told/1"]);
+  expect(asked).toBe(ways.length + 2);
+  page.close({ askPage: false });
+});
+
+test("a page sees the window that it may capture, and nothing without the application's word", async () => {
+  const { storages, windows } = host.platform;
+  await storages.mainStorage.serve(
+    "pellowmarsh-app",
+    async () =>
+      new Response(`<title>Red</title><body style="background: rgb(255, 0, 0)">`, {
+        headers: { "content-type": "text/html" },
+      }),
+  );
+  const window = windows.createWindow({ size: { width: 400, height: 300 }, page: PAGE });
+  await window.page.load("pellowmarsh-app://desktop/");
+  window.show();
+  await vi.waitUntil(async () => (await storages.listCaptureSources()).length > 0, 10_000);
+  const [source] = await storages.listCaptureSources();
+  expect(source?.name).toBe("Red");
+
+  const port = await serve((_request, response) =>
+    response.writeHead(200, { "content-type": "text/html" }).end("<body>"),
+  );
+  const { page, storage } = openView("capturing");
+  const answers = [source, undefined];
+  const asked: unknown[] = [];
+  storage.setRules({
+    async asksCapture({ frame, origin, userGesture, video, audio }) {
+      asked.push([frame?.treeId, origin, userGesture, video, audio]);
+      const given = answers.shift();
+      return given ? { source: given, systemAudio: false } : null;
+    },
+    async asksPermission({ name, mediaTypes }) {
+      asked.push([name, ...mediaTypes]);
+      return false;
+    },
+  });
+  await page.load(`http://127.0.0.1:${port}/`);
+  const colour = await page.runScript(`(async () => {
+    const stream = await navigator.mediaDevices.getDisplayMedia({ video: true });
+    const video = Object.assign(document.createElement("video"), { srcObject: stream, muted: true });
+    await video.play();
+    const context = new OffscreenCanvas(1, 1).getContext("2d");
+    context.drawImage(video, 0, 0, 1, 1);
+    return [...context.getImageData(0, 0, 1, 1).data];
+  })()`);
+  expect(colour).toEqual([expect.closeTo(255, -1), expect.closeTo(0, -1), expect.closeTo(0, -1), 255]);
+  const refusal = await page.runScript(
+    "navigator.mediaDevices.getDisplayMedia({ audio: true }).catch(({ name }) => name)",
+  );
+  expect(refusal).toBe("NotAllowedError");
+  await page.runScript(
+    "navigator.mediaDevices.getUserMedia({ audio: true, video: { width: 1 } }).catch(() => {})",
+  );
+  const about = [page.topFrame?.treeId, `http://127.0.0.1:${port}`, false];
+  expect(asked).toEqual([
+    [...about, true, false],
+    [...about, true, true],
+    ["media", "audio", "video"],
+  ]);
+  page.close({ askPage: false });
+  window.destroy();
+});

@@ -7,18 +7,11 @@ import type { Browser } from "./browser.ts";
 import { type Certificate, makeCertificate } from "./certificate.ts";
 import { NetworkFetch } from "./network-fetch.ts";
 import type { ChromiumPage } from "./page.ts";
-import { addressToBrowser, addressToShell } from "./private-addresses.ts";
+import { addressToBrowser } from "./private-addresses.ts";
 import { RequestRules } from "./request-rules.ts";
+import { StoragePermissions } from "./storage-permissions.ts";
 import { type SchemeHandler, StorageProxy } from "./storage-proxy.ts";
-
-/** What the browser lets the host decide about, by its own names and by those of the rules. */
-const PERMISSIONS = [
-  { browserName: "geolocation", name: "geolocation", mediaType: null },
-  { browserName: "notifications", name: "notifications", mediaType: null },
-  { browserName: "clipboard-read", name: "clipboard-read", mediaType: null },
-  { browserName: "camera", name: "media", mediaType: "video" },
-  { browserName: "microphone", name: "media", mediaType: "audio" },
-] as const;
+import { sourceOf } from "./window-cast.ts";
 
 interface StorageParts {
   readonly certificate: Certificate;
@@ -34,6 +27,7 @@ export class ChromiumStorage implements Storage {
   readonly proxy: StorageProxy;
   readonly requests: RequestRules;
   readonly pages = new Set<ChromiumPage>();
+  readonly permissions = new StoragePermissions(this.pages, (command) => this.#setPermission(command));
   /** Else it lives in memory, and without an HTTP cache. */
   isKept = false;
   readonly #network: NetworkFetch;
@@ -83,30 +77,16 @@ export class ChromiumStorage implements Storage {
     return (isProxyFailure && this.proxy.failureOf(url)) || code;
   }
 
-  /** Of the rules for the main storage, the one for held permissions decides; the browser itself asks for downloads. */
+  /** Of those for the main storage, only the rules for held permissions and for downloads are asked. */
   setRules(rules: StorageRules): void {
     if (this.requests.rules) throw new Error(`The storage "${this.name}" has its rules already.`);
     this.requests.rules = rules;
   }
 
-  /** A page is about to load a document from there, whose first script already reads what it may do. */
-  expects(page: ChromiumPage, url: string): void {
-    const browserUrl = addressToBrowser(url);
+  /** A page is about to load a document from there. */
+  async expect(url: string): Promise<void> {
     const { rules } = this.requests;
-    if (!rules || !/^https?:/i.test(browserUrl)) return;
-    const { origin } = new URL(browserUrl);
-    for (const { browserName, name, mediaType } of PERMISSIONS) {
-      const isHeld = rules.holdsPermission?.({ page, name, origin: addressToShell(origin), mediaType });
-      const setting = isHeld ? "granted" : "denied";
-      for (const [browser] of this.#contexts) {
-        const command = { permission: { name: browserName }, setting, origin } as const;
-        browser.connection.then(
-          (connection) => connection.browser.command("Browser.setPermission", command),
-          // The browser's end has been told already.
-          () => {},
-        );
-      }
-    }
+    if (rules) await this.permissions.expect(url, rules, this.isKept);
   }
 
   /** Every connection goes through the storage's proxy, which asks the rules about those that nobody else has seen. */
@@ -162,6 +142,15 @@ export class ChromiumStorage implements Storage {
     return id;
   }
 
+  async #setPermission(command: Protocol.Browser.SetPermissionRequest): Promise<void> {
+    const everywhere = [...this.#contexts].map(async ([browser, context]) => {
+      const [connection, browserContextId] = await Promise.all([browser.connection, context]);
+      await connection.browser.send("Browser.setPermission", { ...command, browserContextId });
+    });
+    // A browser that has gone needs to know no more.
+    await Promise.allSettled(everywhere);
+  }
+
   async #cookies(): Promise<readonly Protocol.Network.Cookie[]> {
     const jars = [...this.#contexts].map(async ([browser, context]) => {
       const browserContextId = await context;
@@ -201,9 +190,8 @@ export class ChromiumStorages implements Storages {
     return [...this.#opened.values()].find((storage) => id !== undefined && storage.hasContext(id)) ?? null;
   }
 
-  /** Chromium offers none to the host. */
   async listCaptureSources(): Promise<readonly CaptureSource[]> {
-    return [];
+    return [...this.mainStorage.pages].map(sourceOf).filter((source) => source !== null);
   }
 
   close(): void {

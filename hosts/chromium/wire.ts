@@ -10,7 +10,16 @@ export interface PageSetup {
   readonly secret: string;
   readonly script: PageScript | null;
   readonly place: "window" | "view";
+  /** Another random name, for what a stranger's scripts ask of the user; null where there are none. */
+  readonly permissionLine: string | null;
 }
+
+/** What a page wants of the user, or of the computer. */
+export type PermissionCall =
+  | { readonly for: "permission"; readonly name: string; readonly mediaTypes: readonly string[] }
+  | { readonly for: "device"; readonly device: "hid" | "usb" | "serial" | "bluetooth" }
+  | { readonly for: "capture"; readonly video: boolean; readonly audio: boolean }
+  | { readonly for: "captureEnd" };
 
 /** How far back, in milliseconds, the host dates a key that it sends on. */
 export const RESENT_KEY_AGE = 10_000;
@@ -112,6 +121,13 @@ export type FromPage =
   | { readonly kind: "form"; readonly form: SentForm }
   | { readonly kind: "fullScreen"; readonly entered: boolean }
   | { readonly kind: "wheelZoom"; readonly direction: "in" | "out" }
+  | {
+      readonly kind: "permission";
+      readonly id: number;
+      readonly call: PermissionCall;
+      readonly hasGesture: boolean;
+    }
+  | { readonly kind: "captureDrawn"; readonly capture: number }
   | { readonly kind: "cursor"; readonly cursor: string }
   | { readonly kind: "viewPointer"; readonly view: number; readonly pointer: WirePointer }
   | { readonly kind: "viewKey"; readonly view: number; readonly type: "down" | "up"; readonly press: WireKey }
@@ -129,6 +145,8 @@ export type ToPage =
   | { readonly kind: "focusView"; readonly view: number | null }
   | { readonly kind: "viewCursor"; readonly view: number; readonly cursor: string }
   | { readonly kind: "drawView"; readonly view: number; readonly frame: number; readonly jpeg: string }
+  | { readonly kind: "permission"; readonly id: number; readonly isAllowed: boolean }
+  | { readonly kind: "drawCapture"; readonly capture: number; readonly jpeg: string }
   | { readonly kind: "popUp"; readonly popUp: PopUp }
   | { readonly kind: "closePopUp"; readonly menu: number };
 

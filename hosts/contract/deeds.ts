@@ -17,6 +17,10 @@ export interface Deeds {
   sendAway(page: Page, url: string): Promise<void>;
   /** Whether the page, or such a page inside it, may show notifications. */
   mayNotify(page: Page, who: "page" | "stranger"): Promise<boolean>;
+  /** The page asks whether it may; answers what it is told. */
+  askToNotify(page: Page): Promise<boolean>;
+  /** The page asks for a device at the computer's USB. */
+  askForDevice(page: Page): Promise<void>;
   /** Such a page asks the origin of the page that embeds it. */
   askAsStranger(page: Page, path: string): Promise<void>;
   /** The page asks for a new window. */

@@ -94,6 +94,13 @@ describeHost("memory", async (): Promise<HostUnderTest> => {
         const about = { page, name: "notifications", origin, mediaType: null };
         return memory(page).storage.rules?.holdsPermission?.(about) ?? false;
       },
+      askToNotify: async (page) => {
+        const about = { page, name: "notifications", frameUrl: page.url, mediaTypes: [] };
+        return (await memory(page).storage.rules?.asksPermission?.(about)) ?? false;
+      },
+      askForDevice: async (page) => {
+        memory(page).storage.rules?.deviceRefused?.({ device: "usb", page, url: page.url });
+      },
       askAsStranger: async (page, path) => {
         const request = new Request(new URL(path, page.url), { headers: { origin: "null" } });
         await memory(page).storage.answer(request);

@@ -3,6 +3,7 @@ import { desktopScenarios } from "./desktop-scenarios.ts";
 import { embeddedScenarios } from "./embedded-scenarios.ts";
 import type { Scenario } from "./kit.ts";
 import { loadScenarios } from "./load-scenarios.ts";
+import { permissionScenarios } from "./permission-scenarios.ts";
 import { storageScenarios } from "./storage-scenarios.ts";
 import { viewScenarios } from "./view-scenarios.ts";
 
@@ -13,5 +14,6 @@ export const scenarios: readonly Scenario[] = [
   ...viewScenarios,
   ...embeddedScenarios,
   ...storageScenarios,
+  ...permissionScenarios,
   ...desktopScenarios,
 ];

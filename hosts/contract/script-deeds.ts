@@ -52,6 +52,14 @@ export const scriptDeeds: Omit<Deeds, "decide"> = {
     return (await told) === "granted";
   },
 
+  async askToNotify(page) {
+    return (await run(page, "Notification.requestPermission()")) === "granted";
+  },
+
+  async askForDevice(page) {
+    await run(page, "navigator.usb.requestDevice({ filters: [] }).catch(() => {}); 0");
+  },
+
   async askAsStranger(page, path) {
     await embed(page, `fetch(${json(path)})`);
   },

@@ -9,6 +9,7 @@ import { HostLine } from "./host-line.ts";
 import { offerImages } from "./image-at.ts";
 import { holdKeys } from "./keys.ts";
 import { ChromiumPageHost } from "./page-host.ts";
+import { answerPermissionCalls } from "./permission-line.ts";
 import { PopUpMenu } from "./popup-menu.ts";
 import { TextSearch } from "./search.ts";
 import { ViewCanvases } from "./view-canvases.ts";
@@ -24,6 +25,7 @@ if (hostSetup.world === "page") {
   if (hostSetup.script === "bridge") exposeDesktopBridge(new ChromiumPageHost(line, hostSetup.secret));
   watchPage(line, hostSetup.place);
   watchTitle(line);
+  if (hostSetup.permissionLine) answerPermissionCalls(line, hostSetup.permissionLine);
   new TextSearch();
   offerImages();
   if (hostSetup.place === "window") {
