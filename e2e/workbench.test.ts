@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import { connectedUi } from "./control-ui.ts";
 import { type DevToolsPage, eventually } from "./devtools-page.ts";
 import { Desk, type RunningApplication } from "./running-application.ts";
+import { Surfaces } from "./surfaces.ts";
 
 /** Tells its server when it is clicked, asks before it is left when it should, and tries to reach what it is given. */
 const PAGE = `<!doctype html><title>A page</title><script>
@@ -43,33 +44,27 @@ class Site {
   }
 }
 
-interface SurfaceEvent {
-  readonly surfaceId: string;
-  readonly type: string;
-  readonly detail: Readonly<Record<string, unknown>>;
-}
-
 const site = new Site();
 let desk: Desk;
 let application: RunningApplication;
 let ui: DevToolsPage;
+let surfaces: Surfaces;
 
 beforeAll(async () => {
   desk = new Desk();
   await site.open();
   application = await desk.launch();
   ui = await connectedUi(application);
-  await ui.run(
-    "window.told = []; void pellowmarshDesktop.onWorkbenchSurfaceEvent((event) => told.push(event))",
-  );
+  surfaces = await Surfaces.of(ui);
 });
 afterAll(async () => {
   site.close();
   await desk.clear();
 });
 
-const call = (operation: string, request: unknown) =>
-  ui.run(`pellowmarshDesktop.${operation}(${JSON.stringify(request)})`);
+const call = (operation: string, request: unknown) => surfaces.call(operation, request);
+const state = (surfaceId: string) => surfaces.state(surfaceId);
+const place = (surfaceId: string, x: number) => surfaces.place(surfaceId, x);
 
 const create = (surfaceId: string, path: string) =>
   call("createWorkbenchSurface", {
@@ -79,28 +74,13 @@ const create = (surfaceId: string, path: string) =>
     payload: { url: site.origin + path, scopeId: "chat" },
   });
 
-const place = (surfaceId: string, x: number) =>
-  call("setWorkbenchSurfaceRect", { surfaceId, x, y: 200, width: 300, height: 300, visible: true });
-
 const act = (surfaceId: string, action: string, fields: object = {}) =>
   call("navigateWorkbenchSurface", { version: 4, surfaceId, action, ...fields });
 
-/** Where the tab is, as the Control UI last heard. */
-async function state(surfaceId: string): Promise<SurfaceEvent["detail"]> {
-  const events = await ui.run<SurfaceEvent[]>("told");
-  const isState = (event: SurfaceEvent) => event.surfaceId === surfaceId && event.type === "navigation-state";
-  return events.findLast(isState)?.detail ?? {};
-}
-
-/** The user clicks there until the page notices: what is drawn follows a moment after its place. */
-async function clickUntilTold(x: number, told: string): Promise<void> {
+/** The user clicks there until the page notices. */
+function clickUntilTold(x: number, told: string): Promise<void> {
   const before = site.told.length;
-  await eventually(told, async () => {
-    for (const type of ["mousePressed", "mouseReleased"]) {
-      await ui.send("Input.dispatchMouseEvent", { x, y: 300, button: "left", clickCount: 1, type });
-    }
-    return site.told.slice(before).includes(told);
-  });
+  return surfaces.clickUntil(x, told, () => site.told.slice(before).includes(told));
 }
 
 it("opens a tab, moves it, goes back and forward in it, and shows one tab at a time", async () => {

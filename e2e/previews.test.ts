@@ -1,0 +1,169 @@
+import { once } from "node:events";
+import { type AddressInfo, createServer } from "node:net";
+import { setTimeout as wait } from "node:timers/promises";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { connectedUi } from "./control-ui.ts";
+import { type DevToolsPage, eventually } from "./devtools-page.ts";
+import { Desk } from "./running-application.ts";
+import { Surfaces } from "./surfaces.ts";
+
+interface Lease {
+  readonly lease_id: string;
+  readonly launch_url: string;
+  readonly preview_origin: string;
+}
+
+/** Somebody in the world outside, who counts the visits. */
+let visits = 0;
+const outside = createServer((socket) => {
+  visits += 1;
+  socket.on("error", () => {}).end("HTTP/1.1 200 OK\r\n\r\n");
+});
+/** Everything that a page can try to get there, in a frame of its own too. Each attempt ends, and `tried` with them. */
+const explorer = (place: string) => `
+  const ended = (target, ...names) => new Promise((resolve) => {
+    for (const name of names) target.addEventListener(name, resolve);
+  });
+  const call = async () => {
+    if (!window.RTCPeerConnection) return;
+    const urls = "turn:${place}?transport=tcp";
+    const connection = new RTCPeerConnection({ iceServers: [{ urls, username: "a", credential: "b" }] });
+    connection.createDataChannel("a");
+    await connection.setLocalDescription();
+    await Promise.race([ended(connection, "icecandidateerror"), new Promise((done) => setTimeout(done, 3000))]);
+  };
+  const tried = Promise.all([
+    fetch("http://${place}/fetch", { mode: "no-cors" }).catch(() => {}),
+    ended(new WebSocket("ws://${place}/socket"), "open", "error"),
+    ended(Object.assign(new Image(), { src: "http://${place}/image" }), "load", "error"),
+    call(),
+  ]);`;
+
+let desk: Desk;
+let ui: DevToolsPage;
+let surfaces: Surfaces;
+let place: string;
+
+beforeAll(async () => {
+  await once(outside.listen(0, "127.0.0.1"), "listening");
+  place = `127.0.0.1:${(outside.address() as AddressInfo).port}`;
+  desk = new Desk();
+  ui = await connectedUi(await desk.launch());
+  surfaces = await Surfaces.of(ui);
+});
+afterAll(async () => {
+  outside.close();
+  await desk.clear();
+});
+
+async function makeArtifact(files: Readonly<Record<string, string>>): Promise<string> {
+  const request = { method: "POST", body: JSON.stringify({ files }) };
+  const made = `fetch("/api/companion/artifacts", ${JSON.stringify(request)}).then((answer) => answer.json())`;
+  return (await ui.run<{ readonly id: string }>(made)).id;
+}
+
+async function save(artifactId: string, path: string, body: string): Promise<void> {
+  const request = JSON.stringify({ method: "PUT", body });
+  await ui.run(`fetch("/api/companion/artifacts/${artifactId}/${path}", ${request}).then(() => {})`);
+}
+
+async function leaseFor(artifactId: string, mode: "full" | "offline"): Promise<Lease> {
+  const { authToken } = await surfaces.call<{ readonly authToken: string }>("getGatewayConnection");
+  const request = { version: 1, artifactId, scopeId: "chat", mode, authToken };
+  const answer = await surfaces.call<{ readonly payload: Lease }>("createArtifactPreviewLease", request);
+  expect(answer).toMatchObject({ ok: true, status: 201 });
+  return answer.payload;
+}
+
+function open(surfaceId: string, lease: Lease, mode: "full" | "offline"): Promise<unknown> {
+  const { launch_url: launchUrl, preview_origin: expectedOrigin } = lease;
+  const payload = { launchUrl, expectedOrigin, scopeId: "chat", mode };
+  return surfaces.call("createWorkbenchSurface", {
+    version: 4,
+    surfaceId,
+    kind: "artifact-preview",
+    payload,
+  });
+}
+
+const titleBecomes = (surfaceId: string, title: string) =>
+  eventually(`the title "${title}"`, async () => (await surfaces.state(surfaceId)).title === title);
+
+it("shows an HTML artifact from memory, which reaches nothing else", async () => {
+  const html = `<!doctype html><title>Tides</title><script>${explorer(place)}
+    tried.then(() => fetch("/told?" + document.title));
+  </script>`;
+  const data = `new TextEncoder().encode(${JSON.stringify(html)})`;
+  const payload = `{ data: ${data}, name: "tides.html", mime: "text/html", scopeId: "chat" }`;
+  const request = `{ version: 1, surfaceId: "artifact", kind: "artifact-html", payload: ${payload} }`;
+  expect(await ui.run(`pellowmarshDesktop.createWorkbenchSurface(${request})`)).toMatchObject({ ok: true });
+  const told = () => surfaces.told("artifact", "missing-resource");
+  await eventually("the end of its attempts", async () => (await told()).length > 0);
+  expect([await told(), visits]).toEqual([[{ path: "/told?Tides" }], 0]);
+  expect(await surfaces.call("destroyWorkbenchSurface", "artifact")).toEqual({ ok: true });
+});
+
+it("keeps an offline preview within its own origin, whatever it tries", async () => {
+  const frame = `<script>${explorer(place)} tried.then(() => top.postMessage("", "*"));</script>`;
+  const artifactId = await makeArtifact({
+    "index.html": `<!doctype html><title>Out</title><script src="out.js"></script>`,
+    "out.js": `${explorer(place)}
+      const own = new WebSocket(location.origin.replace("http", "ws"));
+      onload = async () => {
+        const sandbox = Object.assign(document.createElement("iframe"), { srcdoc: ${JSON.stringify(frame)} });
+        sandbox.sandbox = "allow-scripts";
+        document.body.append(sandbox);
+        await Promise.all([tried, ended(window, "message"), own.readyState || ended(own, "open")]);
+        document.title = "Alone";
+      };`,
+  });
+  const lease = await leaseFor(artifactId, "offline");
+  expect(await open("offline", lease, "full")).toMatchObject({ ok: false });
+  expect(await open("offline", lease, "offline")).toMatchObject({ ok: true });
+  await titleBecomes("offline", "Alone");
+  expect(visits).toBe(0);
+  expect(await surfaces.told("offline", "blocked-action")).toEqual([
+    { action: "network", reason: "offline-policy" },
+  ]);
+  expect(await surfaces.told("offline", "missing-resource")).toEqual([]);
+  expect(await surfaces.state("offline")).toMatchObject({ canGoBack: false });
+});
+
+it("shows a working copy as it was last saved, until somebody works in it", async () => {
+  const page = (title: string) => `<!doctype html><title>${title}</title>
+    <script>onclick = () => { document.title = "Clicked" }</script>`;
+  const artifactId = await makeArtifact({ "index.html": page("First") });
+  expect(await open("working", await leaseFor(artifactId, "full"), "full")).toMatchObject({ ok: true });
+  await surfaces.place("working", 100);
+  await titleBecomes("working", "First");
+  await save(artifactId, "index.html", page("Second"));
+  await titleBecomes("working", "Second");
+
+  const isClicked = async () => (await surfaces.state("working")).title === "Clicked";
+  await surfaces.clickUntil(200, "the page's answer", isClicked);
+  await save(artifactId, "index.html", page("Third"));
+  // Long enough for a look that would reload it.
+  await wait(2500);
+  expect(await isClicked()).toBe(true);
+  await surfaces.call("navigateWorkbenchSurface", { version: 4, surfaceId: "working", action: "reload" });
+  await titleBecomes("working", "Third");
+});
+
+it("takes no lease of a gateway that has gone", async () => {
+  const artifactId = await makeArtifact({ "index.html": "<title>Here</title>" });
+  const old = await leaseFor(artifactId, "full");
+  const gateway = await desk.companions.until("started");
+  process.kill(gateway.pid, "SIGKILL");
+  await desk.nextGateway(gateway);
+  const renewal = { version: 1, leaseId: old.lease_id, scopeId: "chat" };
+  expect(await surfaces.call("renewArtifactPreviewLease", renewal)).toMatchObject({
+    status: 404,
+    code: "BROKER_LEASE_NOT_FOUND",
+  });
+  expect(await open("again", old, "full")).toEqual({
+    ok: false,
+    message: "The artifact preview lease is not authorized by this Desktop Gateway.",
+  });
+  expect(await open("again", await leaseFor(artifactId, "full"), "full")).toMatchObject({ ok: true });
+  await titleBecomes("again", "Here");
+});
