@@ -189,7 +189,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
 
   async load(url: string, { referrer, form }: PopupRequest = {}): Promise<void> {
     const browserUrl = addressToBrowser(url);
-    const { session } = await this.#live();
+    const { session } = await this.#arrived();
     const load = async () => {
       const { loaderId, errorText } = await session
         .send("Page.navigate", { url: browserUrl, referrer: referrer && addressToBrowser(referrer) })
@@ -202,7 +202,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   }
 
   async reload({ bypassCache = false }: { readonly bypassCache?: boolean } = {}): Promise<void> {
-    const { session } = await this.#live();
+    const { session } = await this.#arrived();
     await this.guard.ownLoad(addressToBrowser(this.url), async () => {
       const outcome = this.navigations.nextOutcome();
       await session.send("Page.reload", { ignoreCache: bypassCache }).catch(asGone);
@@ -368,6 +368,13 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   async #live(): Promise<Target> {
     if (this.#isDestroyed) throw goneError("page");
     return this.target.ready.catch(asGone);
+  }
+
+  /** For a load: the browser gives up what begins before it knows of the page's last document. */
+  async #arrived(): Promise<Target> {
+    const target = await this.#live();
+    await new Promise<void>((resolve) => this.history.whenKnown(resolve));
+    return target;
   }
 
   #adopt(target: Target): Target {
