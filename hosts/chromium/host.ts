@@ -129,7 +129,12 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
     if (hasStarted) return;
     hasStarted = true;
     browsers.windows.extension.turnedTo.listen((page) => windows.turnedTo(page));
-    if (options.desk) openDesk(small, desk);
+    if (!options.desk) return;
+    // Else the application's window would cover it.
+    const stop = windows.shown.listen(() => {
+      stop();
+      openDesk(small, desk);
+    });
   };
   const application = new ChromiumApplication(
     {

@@ -120,6 +120,7 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
       this.#isPutAway = false;
       this.#standOverParent();
       this.changed.raise("shown");
+      this.#windows.shown.raise();
     }
     this.focus();
   }

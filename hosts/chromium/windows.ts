@@ -19,6 +19,7 @@ export interface WindowsDeps {
 /** All windows, and the one that has the user's attention. */
 export class ChromiumWindows implements Windows {
   readonly allClosed = new Signal<void>();
+  readonly shown = new Signal<void>();
   readonly #deps: WindowsDeps;
   readonly #all: ChromiumWindow[] = [];
   #focused: ChromiumWindow | null = null;
