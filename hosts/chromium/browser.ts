@@ -1,10 +1,11 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { Readable, Writable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
+import { recordOf } from "../../app/core/record.ts";
 import { HostExtension } from "./extension.ts";
 import { findBrowser } from "./find-browser.ts";
 import { noteHolder, profileIsFree } from "./profile-holder.ts";
@@ -51,6 +52,8 @@ const PREFERENCES = {
   credentials_enable_service: false,
   net: { network_prediction_options: 2 },
   profile: { password_manager_enabled: false },
+  // It would offer to translate the application's own dialogs, and cover them with that.
+  translate: { enabled: false },
 };
 
 const WORKERS = [{ type: "worker" }, { type: "shared_worker" }, { type: "service_worker" }];
@@ -187,13 +190,12 @@ export class Browser {
         "No Chromium, Chrome or Edge was found. Install one, or name it in PELLOWMARSH_BROWSER.",
       );
     mkdirSync(join(profileDir, "Default"), { recursive: true, mode: 0o700 });
-    const preferences = join(profileDir, "Default", "Preferences");
-    if (!existsSync(preferences)) writeFileSync(preferences, JSON.stringify(PREFERENCES));
     const [own] = await Promise.all([flags(), profileIsFree(profileDir)]);
     // Whatever an earlier browser left there will never be asked for.
     rmSync(this.downloadsDir, { recursive: true, force: true });
     // It was closed before it had begun.
     if (!this.#isWanted) throw new SessionClosed();
+    setPreferences(join(profileDir, "Default", "Preferences"));
     const isRoot = process.getuid?.() === 0;
     const child = spawn(
       path,
@@ -278,4 +280,19 @@ export class Browser {
       }),
     ]);
   }
+}
+
+/** Among whatever the browser keeps there itself. */
+function setPreferences(path: string): void {
+  let kept: Readonly<Record<string, unknown>> = {};
+  try {
+    kept = recordOf(JSON.parse(readFileSync(path, "utf8"))) ?? {};
+  } catch {
+    // A new profile has none.
+  }
+  const own = Object.entries(PREFERENCES).map(([name, value]) => {
+    const group = recordOf(value);
+    return [name, group ? { ...recordOf(kept[name]), ...group } : value];
+  });
+  writeFileSync(path, JSON.stringify({ ...kept, ...Object.fromEntries(own) }));
 }

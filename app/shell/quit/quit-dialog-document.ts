@@ -64,21 +64,24 @@ const STYLE = `
 :root {
   color-scheme: light dark;
   --bg-surface: #ffffff;
-  --bg-hover: #f1f1f4;
-  --text: #1c1c1f;
-  --text-muted: #5f5f68;
-  --border: #d6d6dc;
-  --accent: #2563eb;
-  --accent-hover: #1d4fd8;
+  --bg-hover: #f0efe9;
+  --text: #1f2624;
+  --text-muted: #5d6864;
+  --border: #dedcd2;
+  --accent: #19695a;
+  --accent-hover: #145648;
   --accent-foreground: #ffffff;
 }
 @media (prefers-color-scheme: dark) {
   :root {
-    --bg-surface: #252528;
-    --bg-hover: #34343a;
-    --text: #f3f3f5;
-    --text-muted: #b0b0ba;
-    --border: #47474f;
+    --bg-surface: #1d2220;
+    --bg-hover: #2b322f;
+    --text: #e8ebe7;
+    --text-muted: #9aa6a1;
+    --border: #3a433f;
+    --accent: #69c3ad;
+    --accent-hover: #7fd0bc;
+    --accent-foreground: #0f1a17;
   }
 }
 * { box-sizing: border-box; }
@@ -128,7 +131,8 @@ button.main { border-color: transparent; background: var(--accent); color: var(-
 button.main:hover { background: var(--accent-hover); }
 button.start { margin-inline-end: auto; }
 button:disabled { opacity: 0.6; }
-:focus-visible { outline: 2px solid var(--accent); outline-offset: 2px; }
+/* Half the text's colour, which always stands out, so it can be seen with every accent. */
+:focus-visible { outline: 2px solid color-mix(in oklab, var(--accent), var(--text)); outline-offset: 2px; }
 @media (forced-colors: active) { button.main { border-color: ButtonBorder; } }
 `;
 
