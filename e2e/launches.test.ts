@@ -46,7 +46,7 @@ it("is one application, however often it is started", async () => {
   news();
   const second = await desk.launch();
   expect(await second.end()).toBe(0);
-  expect(second.output).toBe("");
+  expect(second.output).toBe("Pellowmarsh is already running: its window is in front.\n");
   const handover = news();
   // The running application may be asked more than once until its window is back.
   expect(handover.slice(0, 2)).toEqual([
@@ -62,7 +62,7 @@ it("is one application, however often it is started", async () => {
 
   const third = await desk.launch({ words: ["pellowmarsh://open/session/caf%C3%A9%20abc"] });
   expect(await third.end()).toBe(0);
-  expect(third.output).toBe("");
+  expect(third.output).toBe(second.output);
   await page.until("document.querySelector('h1').textContent === 'Session café abc'");
   expect(news()).toEqual(
     expect.arrayContaining([

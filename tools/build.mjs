@@ -1,9 +1,10 @@
 /**
- * Bundles everything that runs into build/, and lays out the resources as an installed application has them. Files are
- * replaced in place, because an application started from here may still be running.
+ * Bundles everything that runs into build/, and lays out the resources as an installed application has them. Each file is
+ * replaced as a whole and only when it changes: applications that were started from here go on running, and several builds
+ * may run at the same time.
  */
-import { cp, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { chmod, mkdir, mkdtemp, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { dirname, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 
@@ -53,16 +54,34 @@ const electron = {
   "electron/bridge.cjs": { entry: "hosts/electron/page/bridge.ts", platform: "browser", format: "cjs" },
 };
 
-const bundle = (target, entry, options) =>
-  build({
+async function bundle(target, entry, options) {
+  const { outputFiles } = await build({
     absWorkingDir: root,
     entryPoints: [entry],
     outfile: join(out, target),
+    write: false,
     bundle: true,
     logLevel: "warning",
     external: ["electron", "esbuild", "ws"],
     ...options,
   });
+  await Promise.all(outputFiles.map(({ path, contents }) => replaceFile(path, contents)));
+}
+
+async function replaceFile(path, contents, mode = 0o644) {
+  const before = await readFile(path).catch(() => null);
+  if (before?.equals(contents)) return;
+  const part = `${path}.${process.pid}.part`;
+  await mkdir(dirname(path), { recursive: true });
+  await writeFile(part, contents);
+  await chmod(part, mode);
+  await rename(part, path);
+}
+
+async function copyTo(path, from) {
+  const { mode } = await stat(from);
+  await replaceFile(path, await readFile(from), mode);
+}
 
 export async function buildAll(options = {}) {
   await Promise.all([
@@ -82,7 +101,7 @@ export async function buildAll(options = {}) {
   if (options.electron) {
     // Electron starts a folder by its manifest.
     const manifest = { name: "pellowmarsh-desktop", type: "module", main: "main.js" };
-    await writeFile(join(out, "electron", "package.json"), JSON.stringify(manifest));
+    await replaceFile(join(out, "electron", "package.json"), Buffer.from(JSON.stringify(manifest)));
   }
   await buildResources();
 }
@@ -96,13 +115,21 @@ async function buildResources() {
     "webui-artifact-manifest.json": "webui-artifact-manifest.json",
     "add.wasm": "assets/add.wasm",
   };
-  await Promise.all(Object.entries(copies).map(([from, to]) => cp(join(page, from), join(controlUi, to))));
+  await Promise.all(
+    Object.entries(copies).map(([from, to]) => copyTo(join(controlUi, to), join(page, from))),
+  );
   const { installRuntime } = await import("../build/tools/install-runtime.js");
   const resources = join(out, "resources");
   await Promise.all(
-    ["boot.html", "boot.css"].map((name) => cp(join(root, "app", "src", name), join(resources, name))),
+    ["boot.html", "boot.css"].map((name) => copyTo(join(resources, name), join(root, "app", "src", name))),
   );
-  await installRuntime(resources, { bundle: join(out, "companions", "gateway.cjs"), controlUi });
+  const part = await mkdtemp(join(out, "runtime-"));
+  await installRuntime(part, { bundle: join(out, "companions", "gateway.cjs"), controlUi });
+  for (const entry of await readdir(part, { recursive: true, withFileTypes: true })) {
+    const from = join(entry.parentPath ?? entry.path, entry.name);
+    if (entry.isFile()) await copyTo(join(resources, relative(part, from)), from);
+  }
+  await rm(part, { recursive: true });
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) await buildAll({ electron: true });

@@ -1,7 +1,7 @@
 /** Gives a fresh clone what it lacks, and says what it does. Uses nothing but Node.js, because packages may be missing. */
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { accessSync, constants, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { delimiter, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -19,15 +19,42 @@ export function ensurePackages() {
   const lock = createHash("sha256")
     .update(readFileSync(join(root, "package-lock.json")))
     .digest("hex");
-  if (existsSync(stamp) && readFileSync(stamp, "utf8") === lock) return;
+  const isInstalled = () => existsSync(stamp) && readFileSync(stamp, "utf8") === lock;
+  if (isInstalled()) return;
+  const leave = enterAlone(join(root, ".data", "installing"));
+  if (isInstalled()) return leave();
   console.log("Installing the packages…");
   const npm = process.env.npm_execpath;
   const words = ["ci", "--no-audit", "--no-fund", "--loglevel=error"];
   const status = npm?.endsWith(".js")
     ? run(process.execPath, [npm, ...words])
     : run(process.platform === "win32" ? "npm.cmd" : "npm", words, { shell: process.platform === "win32" });
+  if (status === 0) writeFileSync(stamp, lock);
+  leave();
   if (status !== 0) process.exit(status);
-  writeFileSync(stamp, lock);
+}
+
+/** Waits until no other process is at it; npm begins by removing what the other one has installed. */
+function enterAlone(path) {
+  mkdirSync(dirname(path), { recursive: true });
+  for (;;) {
+    try {
+      writeFileSync(path, String(process.pid), { flag: "wx" });
+      return () => rmSync(path, { force: true });
+    } catch (error) {
+      if (error.code !== "EEXIST") throw error;
+      if (!holderRuns(path)) rmSync(path, { force: true });
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200);
+    }
+  }
+}
+
+function holderRuns(path) {
+  try {
+    return process.kill(Number(readFileSync(path, "utf8")), 0);
+  } catch (error) {
+    return error.code === "EPERM";
+  }
 }
 
 function isOnPath(name) {

@@ -1,21 +1,30 @@
 /**
- * Starts the application: `npm start -- [--user-data=DIR] [--headless] [--devtools-port=N] [--electron]`. Ends with its
- * exit status. Ctrl-C reaches the application itself, which quits as if the user had asked.
+ * Builds the application and starts it; `npm start -- --help` tells the options. Ends with its exit status. Ctrl-C reaches
+ * the application itself, which quits as if the user had asked.
  */
 import { spawn } from "node:child_process";
 import { mkdirSync, readFileSync } from "node:fs";
-import { join } from "node:path";
+import { homedir } from "node:os";
+import { join, resolve } from "node:path";
+import { readOptions, WrongOption } from "./options.mjs";
 import { ensureBrowser, ensurePackages, root } from "./setup.mjs";
 
-const manifest = JSON.parse(readFileSync(join(root, "app", "package.json"), "utf8"));
 const startedAt = Math.round(performance.timeOrigin);
-const words = process.argv.slice(2);
-const isElectron = words.includes("--electron");
 const data = join(root, ".data");
-const userData = join(data, "user");
+const { electron: isElectron = false, links, ...options } = understand(process.argv.slice(2));
 const companions = process.env.PELLOWMARSH_COMPANIONS || join(data, "companions");
 
-if (isElectron && words.includes("--headless")) {
+function understand(words) {
+  try {
+    return readOptions(words) ?? process.exit();
+  } catch (error) {
+    if (!(error instanceof WrongOption)) throw error;
+    console.error(`${error.message}\nAll options: npm start -- --help`);
+    return process.exit(2);
+  }
+}
+
+if (isElectron && process.platform === "linux" && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
   console.error(
     "Electron always wants a display. Without one, start it inside a virtual one such as xvfb-run.",
   );
@@ -48,10 +57,18 @@ async function startServices() {
   }
 }
 
+/** npm runs this in the project's folder, wherever the path was typed; and no shell opens a "~" after "=". */
+function typedPath(path) {
+  return resolve(process.env.INIT_CWD ?? "", path.replace(/^~(?=[\\/]|$)/, homedir()));
+}
+
 const services = await startServices();
-const own = words.filter((word) => word !== "--electron");
-if (!own.some((word) => word.startsWith("--user-data="))) own.unshift(`--user-data=${userData}`);
-own.unshift(`--resources=${join(root, "build", "resources")}`, `--app-version=${manifest.version}`);
+const own = Object.entries({
+  resources: join(root, "build", "resources"),
+  "app-version": JSON.parse(readFileSync(join(root, "app", "package.json"), "utf8")).version,
+  ...options,
+  "user-data": options["user-data"] ? typedPath(options["user-data"]) : join(data, "user"),
+}).map(([name, value]) => (value === true ? `--${name}` : `--${name}=${value}`));
 
 const [program, ...first] = isElectron
   ? [
@@ -61,7 +78,7 @@ const [program, ...first] = isElectron
       join(root, "build", "electron"),
     ]
   : [process.execPath, "--enable-source-maps", join(root, "build", "chromium", "main.js")];
-const child = spawn(program, [...first, ...own], {
+const child = spawn(program, [...first, ...own, ...links], {
   stdio: "inherit",
   env: {
     PELLOWMARSH_COMPANIONS: companions,

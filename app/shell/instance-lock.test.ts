@@ -41,6 +41,7 @@ describe("a launch", () => {
       log: record,
       startupLog: record,
       locale: new DesktopLocale(application),
+      handedOver: () => {},
       sleepBlocking: (milliseconds) => {
         now += milliseconds;
         meanwhile();

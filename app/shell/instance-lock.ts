@@ -24,6 +24,7 @@ export interface InstanceLockDeps {
   readonly deepLinkArguments: readonly string[];
   /** Stands still without an event loop: before the application is ready, no promise would settle. */
   sleepBlocking(milliseconds: number): void;
+  handedOver(): void;
 }
 
 /** Makes this the one running application, or hands over to the one that runs. */
@@ -91,7 +92,8 @@ export class InstanceLock {
     const deepLinkHandoff = deepLinkArguments.length > 0;
     const event = this.#isAcknowledged ? "launch_forwarded_to_existing_instance" : "launch_aborted_lock_held";
     log(event, { deepLinkHandoff });
-    if (!deepLinkHandoff && !this.#isAcknowledged) {
+    if (deepLinkHandoff || this.#isAcknowledged) this.#deps.handedOver();
+    else {
       locale.settleBeforeReady();
       try {
         const title = locale.text("launch.alreadyRunningTitle");

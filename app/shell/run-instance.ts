@@ -61,6 +61,7 @@ export function runInstance(deps: InstanceDeps): void {
     locale,
     deepLinkArguments,
     sleepBlocking,
+    handedOver: () => process.handedOver?.(),
   });
   if (!lock.acquireSingleInstanceLockWithRetry()) return void lock.leaveToExistingInstance();
 

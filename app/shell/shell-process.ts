@@ -13,6 +13,8 @@ export interface ShellProcess {
   onUncaughtFailure(listener: (failure: unknown) => void): void;
   /** Told each time the application has reached "ready". */
   becameReady?(): void;
+  /** Told when an application that runs already has taken this launch over, and shows its window. */
+  handedOver?(): void;
 }
 
 export const realProcess: ShellProcess = {

@@ -31,9 +31,7 @@ async function installLauncher(directory: string, { bundle, node = process.execP
   await copyFile(bundle, join(directory, BUNDLE_NAME));
   await copyFile(join(dirname(bundle), CLIENT_NAME), join(directory, CLIENT_NAME));
   const launcher = join(directory, "pellowmarsh-gateway");
-  await writeScript(launcher, [
-    `exec ${shellQuoted(node)} ${shellQuoted(join(directory, BUNDLE_NAME))} "$@"`,
-  ]);
+  await writeScript(launcher, [`exec ${shellQuoted(node)} "$(dirname "$0")/${BUNDLE_NAME}" "$@"`]);
   return launcher;
 }
 

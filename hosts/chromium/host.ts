@@ -205,7 +205,7 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
   };
 }
 
-function hasDisplay(): boolean {
+export function hasDisplay(): boolean {
   return process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }
 

@@ -2,8 +2,8 @@ import { spawn } from "node:child_process";
 import { resolve } from "node:path";
 import { startShell } from "../../app/shell/main.ts";
 import { realProcess } from "../../app/shell/shell-process.ts";
-import { tellReady } from "../common/tell-ready.ts";
-import { createChromiumPlatform } from "./host.ts";
+import { tellLaunch } from "../common/tell-launch.ts";
+import { createChromiumPlatform, hasDisplay } from "./host.ts";
 
 /** Starts the application on an installed Chromium. What is no option of this host stays for the application to read. */
 const commandLine = [...process.execArgv, ...process.argv.slice(1)];
@@ -25,6 +25,10 @@ const pathOf = (name: string) => {
 };
 const port = own.get("devtools-port");
 const gatewayPort = Number(own.get("gateway-port"));
+
+if (!own.has("headless") && !hasDisplay()) {
+  console.log("There is no display, so Pellowmarsh runs without a window, as with --headless.");
+}
 
 const { platform } = createChromiumPlatform({
   userDataDir: pathOf("user-data"),
@@ -48,5 +52,5 @@ startShell(platform, {
   ...realProcess,
   // The first of ten.
   gatewayPorts: gatewayPort ? { first: gatewayPort, last: gatewayPort + 9 } : undefined,
-  becameReady: tellReady(),
+  ...tellLaunch(),
 });

@@ -3,7 +3,7 @@ import { fileURLToPath } from "node:url";
 import { app } from "electron";
 import { startShell } from "../../app/shell/main.ts";
 import { realProcess } from "../../app/shell/shell-process.ts";
-import { tellReady } from "../common/tell-ready.ts";
+import { tellLaunch } from "../common/tell-launch.ts";
 import { createElectronPlatform, type ElectronOptions } from "./host.ts";
 
 const beside = (path: string) => fileURLToPath(new URL(path, import.meta.url));
@@ -14,7 +14,7 @@ startShell(platform, {
   ...realProcess,
   // While it starts, the engine sets handlers of its own in place of ours.
   onSignal: (listener) => void app.whenReady().then(() => realProcess.onSignal(listener)),
-  ...(!app.isPackaged && { becameReady: tellReady() }),
+  ...(!app.isPackaged && tellLaunch()),
 });
 
 /**
