@@ -22,14 +22,15 @@ const serve =
 /** Another start of the application may still have the port; it is ours as soon as that one ends. */
 async function listen(server: Server, address: string): Promise<void> {
   const port = Number(new URL(address).port);
-  for (let isFirst = true; ; isFirst = false) {
+  for (let tries = 1; ; tries++) {
     server.listen(port, "127.0.0.1");
     try {
       await once(server, "listening");
       return;
     } catch (error) {
       if (!(error instanceof Error && "code" in error && error.code === "EADDRINUSE")) throw error;
-      if (isFirst) process.stderr.write(`services: waiting for port ${port}, which is in use\n`);
+      // A second launch ends long before, and one that runs beside the first may use the services of that.
+      if (tries === 10) process.stderr.write(`services: waiting for port ${port}, which is in use\n`);
       await new Promise((resolve) => setTimeout(resolve, 500));
     }
   }
