@@ -9,6 +9,7 @@ import { Desk, type RunningApplication } from "../e2e/running-application.ts";
 const BUILD = join(process.cwd(), "build");
 const ROUNDS = 5;
 const CALLS = 300;
+const TABS = 8;
 
 const median = (values: readonly number[]) => [...values].sort((a, b) => a - b)[values.length >> 1] ?? 0;
 const tell = (what: string, value: string, note = "") =>
@@ -17,6 +18,15 @@ const tell = (what: string, value: string, note = "") =>
 function bareWindow(desk: Desk): number {
   const folder = mkdtempSync(join(desk.folder, "bare-window-"));
   return Number(execFileSync(process.execPath, [join(BUILD, "chromium", "bare-window.js"), folder]));
+}
+
+/** Answers a bare view's time and a browser tab's. */
+function browserTab(desk: Desk): number[] {
+  const folder = mkdtempSync(join(desk.folder, "browser-tab-"));
+  const bench = [join(BUILD, "chromium", "browser-tab.js"), folder, "15"];
+  const rounds = String(execFileSync(process.execPath, bench)).trim().split("\n");
+  const column = (index: number) => median(rounds.map((round) => Number(round.split(" ")[index])));
+  return [column(0), column(1)];
 }
 
 /** From its launch until it answers that it is ready. */
@@ -118,6 +128,19 @@ try {
   tell("memory of the main process, idle", `${idle.toFixed(0)} MB`);
   tell("… after the downloads", `${residentMegabytes(application.child.pid).toFixed(0)} MB`);
   await application.end("SIGTERM");
+
+  const [view = 0, tab = 0] = browserTab(desk);
+  tell("a page in a bare view", `${view.toFixed(0)} ms`);
+  tell("the same in a browser tab, until ready", `${tab.toFixed(0)} ms`, `${(tab / view).toFixed(2)} times`);
+  const browsing = (await startToReady(desk)).application;
+  const browsingUi = await browsing.controlUi();
+  for (let opened = 1; opened <= TABS; opened++) {
+    const payload = { url: "about:blank", scopeId: "bench" };
+    const request = { version: 4, surfaceId: `tab-${opened}`, kind: "url-preview", payload };
+    await browsingUi.run(`pellowmarshDesktop.createWorkbenchSurface(${JSON.stringify(request)})`);
+  }
+  const used = residentMegabytes(browsing.child.pid).toFixed(0);
+  tell(`memory of the main process, ${TABS} tabs`, `${used} MB`);
 } finally {
   await desk.clear();
 }

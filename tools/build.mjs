@@ -47,6 +47,7 @@ const PREACT = { jsx: "automatic", jsxImportSource: "preact" };
 const benches = {
   "bench/main.js": "bench/main.ts",
   "chromium/bare-window.js": "bench/bare-window.ts",
+  "chromium/browser-tab.js": "bench/browser-tab.ts",
 };
 
 const electron = {
