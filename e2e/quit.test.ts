@@ -34,7 +34,7 @@ const ownershipRecords = () =>
     String(name).endsWith("desktop-gateway.json"),
   );
 
-it("asks before it ends a running task, and then ends all of it", async () => {
+it("asks before it ends a running task or an open page, and then ends all of it", async () => {
   const application = await desk.launch();
   await application.ready();
   const page = await connectedUi(application);
@@ -44,18 +44,28 @@ it("asks before it ends a running task, and then ends all of it", async () => {
       body: JSON.stringify({ seconds: 600, keep: ${keep} }),
     }).then((answer) => answer.json())`);
   const tasks = [await startTask(false), await startTask(true)];
+  const tab = {
+    version: 4,
+    surfaceId: "tab",
+    kind: "url-preview",
+    payload: { url: "about:blank", scopeId: "chat" },
+  };
+  await page.run(`pellowmarshDesktop.createWorkbenchSurface(${JSON.stringify(tab)})`);
   const connection = "pellowmarshDesktop.getGatewayConnection()";
   const before = await page.run(connection);
 
   await quit(page);
   const first = await question(application);
-  expect(await first.run("document.body.innerText")).toContain("Quitting will stop running tasks.");
+  const text = await first.run("document.body.innerText");
+  expect(text).toContain("Quitting will stop running tasks.");
+  expect(text).toContain("close open web pages (1)");
   await press(first, "Escape");
   await eventually("the quit's end", () =>
     desk.log().some(({ event }) => event === "quit_cancelled_by_user"),
   );
   expect(await page.run(connection)).toEqual(before);
   expect(tasks.map(({ pid }) => isAlive(pid))).toEqual([true, true]);
+  expect(await page.run(`pellowmarshDesktop.activateWorkbenchSurface("tab")`)).toEqual({ ok: true });
   tasks.push(await startTask(true));
 
   await quit(page);
