@@ -24,21 +24,16 @@ import { startIdentity } from "../process-identity.ts";
 import { Profile } from "../profile.ts";
 import { ProfileLock } from "../profile-lock.ts";
 import { isSameSecret, isToken, OWNERSHIP_PROTOCOL, type OwnFacts, ownerToken } from "../proofs.ts";
-import { inspect } from "../recovery/inspection.ts";
 import { forgetAbandonedSettings } from "../recovery/settings-commit.ts";
 import { editToml, type TomlChange } from "../toml-edit.ts";
 import { AccountClient, askRoute } from "./account-client.ts";
-import { artifactRoutes } from "./artifact-routes.ts";
-import { Artifacts } from "./artifacts.ts";
-import { Attachments, type LaunchIdentity } from "./attachments.ts";
+import type { LaunchIdentity } from "./attachments.ts";
 import { companionRoutes } from "./companion-routes.ts";
 import { controlUiRoutes } from "./control-ui-files.ts";
 import { desktopRoutes, type StopBudget } from "./desktop-routes.ts";
+import { FilesRoom } from "./files-room.ts";
 import { LiveChannel } from "./live-channel.ts";
-import { PreviewLeases } from "./preview-leases.ts";
-import { PreviewServer } from "./preview-server.ts";
 import { Tasks } from "./tasks.ts";
-import { WorkspaceFiles } from "./workspace-files.ts";
 
 const VERSION = "1.0.0";
 /** How long tasks may take to end when nobody set a limit. */
@@ -69,11 +64,7 @@ export class Gateway {
   readonly #channel: LiveChannel;
   readonly #server: Server;
   readonly #account: AccountClient | null;
-  readonly #artifacts: Artifacts;
-  readonly #leases: PreviewLeases;
-  readonly #attachments: Attachments;
-  readonly #workspaceFiles: WorkspaceFiles;
-  readonly #preview: PreviewServer;
+  readonly #files: FilesRoom;
   #routes: readonly Route[] = [];
   #lock: ProfileLock | null = null;
   #isReady = false;
@@ -97,13 +88,8 @@ export class Gateway {
       version: VERSION,
       activity: this.#tasks.activity,
     }));
-    const workspace = inspect(this.#profile).effective_workspace ?? this.#profile.workspace;
     this.#account = AccountClient.from(environment, control);
-    this.#artifacts = new Artifacts(this.#profile.state, workspace);
-    this.#leases = new PreviewLeases(this.#artifacts, control, () => this.#preview.port);
-    this.#attachments = new Attachments(this.#profile.state, this.#launch, control);
-    this.#workspaceFiles = new WorkspaceFiles(workspace, this.#artifacts, this.#launch);
-    this.#preview = new PreviewServer(this.#leases, environment);
+    this.#files = new FilesRoom(this.#profile, this.#launch, environment, control);
     this.#server = createServer((request, response) => {
       void respond(control, this.#routes, request, response, (url) =>
         this.#guard(url, request.headers.authorization),
@@ -136,7 +122,7 @@ export class Gateway {
     if (this.#launch) forgetClosedLaunches(this.#launch);
     this.#routes = this.#makeRoutes(config);
     await control.strike("listen");
-    await Promise.all([this.#listen(), this.#preview.listen()]);
+    await Promise.all([this.#listen(), this.#files.preview.listen()]);
     if (this.#stopping) return;
     writeFileSync(`${this.#pidFile}.lock`, "", { flag: "a", mode: 0o600 });
     replaceFile(this.#pidFile, `${process.pid}\n`);
@@ -176,7 +162,7 @@ export class Gateway {
     await this.#tasks.close(graceMs);
     this.#server.close();
     this.#server.closeAllConnections();
-    this.#preview.close();
+    this.#files.preview.close();
     // The record goes last: whoever sees it gone may take the profile.
     await this.#lock?.release();
     if (readOptional(this.#pidFile)?.toString("utf8").trim() === String(process.pid)) rmSync(this.#pidFile);
@@ -301,10 +287,7 @@ export class Gateway {
       }),
       askRoute(this.#account),
       ...browseRoutes(BrowserClient.from(this.#environment, this.#control)),
-      ...artifactRoutes(this.#artifacts),
-      ...this.#leases.routes,
-      ...this.#attachments.routes,
-      ...this.#workspaceFiles.routes,
+      ...this.#files.routes,
       ...controlUiRoutes(
         controlUiMount(config, this.#environment),
         this.#environment.PELLOWMARSH_CONTROL_UI_DIST || null,
