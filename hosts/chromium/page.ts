@@ -68,6 +68,8 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   readonly history: PageHistory;
   readonly permissions: PagePermissions;
   throttlesInBackground = true;
+  /** It goes, and nobody is asked any more. */
+  isClosing = false;
   processId = 0;
   /** What the page last wanted a new window for. */
   popup: Omit<WindowRequest, "offer"> = { url: "", request: null };
@@ -245,8 +247,9 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
 
   close({ askPage }: { readonly askPage: boolean }): void {
     if (this.#isDestroyed) return;
-    if (askPage) this.command("Page.close");
-    else this.target.close();
+    if (askPage) return this.command("Page.close");
+    this.isClosing = true;
+    this.target.close();
   }
 
   async runScript(code: string, world?: 1004 | 1005): Promise<Plain> {

@@ -92,17 +92,23 @@ export class ChromiumStorage implements Storage {
   /** Every connection goes through the storage's proxy, which asks the rules about those that nobody else has seen. */
   async confineTo(): Promise<void> {}
 
+  /** What the browser only forgets together with the whole context goes when no page needs that any more. */
   async clear(): Promise<void> {
-    const everywhere = [...this.#contexts].map(async ([browser, context]) => {
+    const pages = [...this.pages].filter(({ isClosing }) => !isClosing);
+    const contexts = [...this.#contexts];
+    const isIdle = pages.length === 0 && !this.isKept;
+    // The next page gets a new one.
+    if (isIdle) this.#contexts.clear();
+    const everywhere = contexts.map(async ([browser, context]) => {
       const browserContextId = await context;
-      const connection = await browser.connection;
-      await connection.browser.send("Storage.clearCookies", { browserContextId });
-      if (this.pages.size > 0 || browserContextId === undefined) return;
-      // The rest can only be cleared through a page. Without one, the next page gets a new context.
-      this.#contexts.delete(browser);
-      await connection.browser.send("Target.disposeBrowserContext", { browserContextId });
+      const { browser: session } = await browser.connection;
+      if (!isIdle || browserContextId === undefined) {
+        return session.send("Storage.clearCookies", { browserContextId });
+      }
+      await session.send("Target.disposeBrowserContext", { browserContextId });
+      this.#contextIds.delete(browserContextId);
     });
-    const byPage = [...this.pages].map(async (page) => {
+    const byPage = pages.map(async (page) => {
       const { session } = await page.target.ready;
       await Promise.allSettled([
         session.send("Network.clearBrowserCache"),

@@ -3,7 +3,7 @@ import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { DownloadItem } from "../../app/platform/storage.ts";
-import { failureOf, type Scenario, until } from "./kit.ts";
+import { failureOf, PAGE, type Scenario, until } from "./kit.ts";
 import { openSite } from "./site.ts";
 
 /** What an opened storage does with the requests of its pages. */
@@ -198,6 +198,43 @@ export const storageScenarios: readonly Scenario[] = [
       assert.deepEqual(await readdir(folder), ["1"]);
       site.close();
       await rm(folder, { recursive: true });
+    },
+  },
+  {
+    name: "a cleared storage has forgotten what pages stored, and its passwords",
+    async run(host) {
+      const login = { user: "ada", password: "right" };
+      let asked = 0;
+      const site = await openSite(
+        host,
+        "cleared",
+        () => ({
+          async login() {
+            asked++;
+            return login;
+          },
+        }),
+        ({ headers }, response) => {
+          if (!headers.authorization) response.writeHead(401, { "www-authenticate": `Basic realm="home"` });
+          response.end("fine");
+        },
+      );
+      const { origin, page, storage } = site;
+      const { get, recall, remember } = host.deeds;
+      await remember(page, "secret");
+      await get(page, `${origin}/closed`);
+      await get(page, `${origin}/closed`);
+      assert.equal(asked, 1);
+
+      page.close({ askPage: false });
+      await storage.clear();
+      const next = host.platform.views.createView({ ...PAGE, storage }).page;
+      await next.load(`${origin}/`);
+      assert.equal(await recall(next), null);
+      await get(next, `${origin}/closed`);
+      assert.equal(asked, 2);
+      next.close({ askPage: false });
+      site.close();
     },
   },
 ];
