@@ -10,7 +10,7 @@ export interface Storages {
    * ends, so a name that was cleared is better used again than replaced.
    */
   openStorage(name: string): Storage;
-  /** Screens and windows, without pictures. */
+  /** Screens and windows, without pictures. Where the system insists on asking the user itself, one stands for all. */
   listCaptureSources(): Promise<readonly CaptureSource[]>;
   /** The engine's PDF viewer, so that the rule `request` can let exactly that through. */
   readonly pdfViewer: { readonly origin: string; readonly resourcesOrigin: string };
@@ -146,9 +146,6 @@ export interface DownloadItem {
   saveTo(path: string): void;
   cancel(): void;
   readonly progress: Happening<"progressing" | "interrupted">;
-  /**
-   * Follows a `cancel` too; until then the engine may hold the file. After an interruption that the engine could mend, it
-   * comes only with a `cancel`.
-   */
+  /** Follows a `cancel` and an interruption too; until then the engine may hold the file. */
   readonly done: Happening<"completed" | "cancelled" | "interrupted">;
 }

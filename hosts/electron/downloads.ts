@@ -25,10 +25,17 @@ export class ElectronDownload implements DownloadItem {
     this.hasUserGesture = native.hasUserGesture();
     this.fileName = native.getFilename();
     this.mimeType = native.getMimeType();
-    native.on("updated", (_event, state) => this.progress.raise(state));
+    let isInterrupted = false;
+    native.on("updated", (_event, state) => {
+      this.progress.raise(state);
+      if (state !== "interrupted") return;
+      // Nobody resumes it, and until then the engine would keep it open.
+      isInterrupted = true;
+      this.cancel();
+    });
     native.once("done", (_event, state) => {
       this.#atEnd = this.#state;
-      this.done.raise(state);
+      this.done.raise(isInterrupted ? "interrupted" : state);
     });
   }
 

@@ -1,4 +1,5 @@
-import { type IncomingMessage, net, type Session } from "electron";
+import { finished, Readable } from "node:stream";
+import { net, type Session } from "electron";
 
 /** Asks once and gives a redirect back as it was sent, which the engine's own `fetch` turns into a failure. */
 export function fetchOneHop(session: Session, request: Request): Promise<Response> {
@@ -13,22 +14,34 @@ export function fetchOneHop(session: Session, request: Request): Promise<Respons
       bypassCustomProtocolHandlers: true,
       headers: Object.fromEntries(request.headers),
     });
+    let reading: Readable | null = null;
     const abort = () => {
+      // Who reads the answer hears why it ends.
+      reading?.destroy(signal.reason);
       exchange.abort();
       reject(signal.reason);
     };
+    const end = () => signal.removeEventListener("abort", abort);
     exchange.on("error", reject);
     if (signal.aborted) return abort();
     signal.addEventListener("abort", abort, { once: true });
-    exchange.on("close", () => signal.removeEventListener("abort", abort));
     // Whoever does not follow a redirect at once has the exchange cancelled.
-    exchange.on("redirect", (status, _method, _url, headers) =>
-      resolve(new Response(null, { status, headers: flat(headers) })),
-    );
+    exchange.on("redirect", (status, _method, _url, headers) => {
+      end();
+      resolve(new Response(null, { status, headers: flat(headers) }));
+    });
     exchange.on("response", (message) => {
       const { statusCode: status, statusMessage: statusText, headers } = message;
+      // The published types leave out what the documentation says of it.
+      if (!(message instanceof Readable)) return reject(new Error("The engine's answer is no stream."));
+      reading = message;
+      finished(message, () => {
+        end();
+        if (!message.readableEnded) exchange.abort();
+      });
       const isEmpty = [204, 205, 304].includes(status) || method === "HEAD";
-      const body = isEmpty ? null : bodyOf(message, signal, () => exchange.abort());
+      if (isEmpty) message.resume();
+      const body = isEmpty ? null : Readable.toWeb(message);
       resolve(new Response(body, { status, statusText, headers: flat(headers) }));
     });
     send(request, exchange).catch(reject);
@@ -43,22 +56,6 @@ export function credentialsOf(request: Request): "omit" | "include" {
 async function send(request: Request, exchange: Electron.ClientRequest): Promise<void> {
   if (request.body) exchange.write(Buffer.from(await request.arrayBuffer()));
   exchange.end();
-}
-
-function bodyOf(
-  message: IncomingMessage,
-  signal: AbortSignal,
-  cancel: () => void,
-): ReadableStream<Uint8Array> {
-  return new ReadableStream({
-    start(body) {
-      message.on("data", (chunk) => body.enqueue(new Uint8Array(chunk)));
-      message.on("end", () => body.close());
-      message.on("aborted", () => body.error(signal.reason ?? new Error("net::ERR_ABORTED")));
-      message.on("error", () => body.error(new Error("net::ERR_FAILED")));
-    },
-    cancel,
-  });
 }
 
 /** The engine has decoded the body, so the headers that described it are no longer true. */

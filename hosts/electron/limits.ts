@@ -4,7 +4,6 @@
  * - `page.closeNativeDialog` always answers false, so the user answers in the window.
  * - `page.reload` does nothing, and never settles, where a form was sent to get the page and nobody has attached to its
  *   DevTools channel.
- * - `deviceRefused` stays silent about hid, usb, serial and bluetooth. Those requests are refused all the same.
  * - `storage.serve`: the request's signal stays silent. A page that gives up cancels the response's body instead.
  */
 export function notSupportedYet(what: string): never {

@@ -43,6 +43,11 @@ export class ElectronPage extends PageSignals implements Page {
       if (this.#mayLeave()) event.preventDefault();
       else this.#stayed.raise();
     });
+    contents.on("select-bluetooth-device", (event, _devices, answer) => {
+      event.preventDefault();
+      answer("");
+      storage.rules?.deviceRefused?.({ device: "bluetooth", page: this, url: this.url });
+    });
     contents.on("devtools-opened", () => {
       if (!preferences.devTools) contents.closeDevTools();
     });

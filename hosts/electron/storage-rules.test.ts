@@ -1,22 +1,63 @@
+import { EventEmitter } from "node:events";
 import type { Session } from "electron";
 import { expect, test, vi } from "vitest";
+import type { StorageRules } from "../../app/platform/storage.ts";
 import { applyRules } from "./storage-rules.ts";
 
 vi.mock("electron", () => ({}));
 
+type Check = (contents: null, name: string, origin: string, details: object) => boolean;
+
+class FakeSession extends EventEmitter {
+  check: Check = () => true;
+  mayHaveDevice = () => true;
+  setPermissionCheckHandler(handler: Check) {
+    this.check = handler;
+  }
+  setDevicePermissionHandler(handler: () => boolean) {
+    this.mayHaveDevice = handler;
+  }
+  setPermissionRequestHandler() {}
+  setDisplayMediaRequestHandler() {}
+}
+
+function sessionWith(rules: StorageRules): FakeSession {
+  const session = new FakeSession();
+  applyRules(session as unknown as Session, rules, () => null);
+  return session;
+}
+
 test("a permission is asked for the frame that wants it, also where the engine names the whole page first", () => {
-  type Check = (contents: null, name: string, origin: string, details: object) => boolean;
-  let check: Check = () => true;
-  const session = {
-    setPermissionCheckHandler: (handler: Check) => {
-      check = handler;
-    },
-    setPermissionRequestHandler: () => {},
-    setDisplayMediaRequestHandler: () => {},
-    on: () => {},
-  };
   const ours = "pellowmarsh-app://desktop/";
-  applyRules(session as unknown as Session, { holdsPermission: ({ origin }) => origin === ours }, () => null);
+  const { check } = sessionWith({ holdsPermission: ({ origin }) => origin === ours });
   expect(check(null, "notifications", ours, {})).toBe(true);
   expect(check(null, "media", ours, { mediaType: "video", securityOrigin: "https://a.test/" })).toBe(false);
+});
+
+test("a page may ask for a device, so that the user can be told, and gets none", () => {
+  const deviceRefused = vi.fn();
+  const session = sessionWith({ holdsPermission: () => false, deviceRefused });
+  expect(session.check(null, "usb", "https://a.test/", {})).toBe(true);
+  expect(session.mayHaveDevice()).toBe(false);
+  const answer = vi.fn();
+  const preventDefault = vi.fn();
+  session.emit("select-usb-device", { preventDefault }, { deviceList: [{}], frame: null }, answer);
+  expect(preventDefault).toHaveBeenCalled();
+  expect(answer.mock.calls).toEqual([[]]);
+  expect(deviceRefused).toHaveBeenCalledWith({ device: "usb", page: null, url: "" });
+});
+
+test("a download that breaks off ends, also when the engine would wait for somebody to resume it", () => {
+  const ends: string[] = [];
+  const session = sessionWith({
+    download: (item) => void item.done.listen((state) => ends.push(state)),
+  });
+  const native = Object.assign(new EventEmitter(), {
+    ...{ getURL: () => "", getURLChain: () => [], hasUserGesture: () => true, getFilename: () => "" },
+    ...{ getMimeType: () => "", getReceivedBytes: () => 1, getTotalBytes: () => 2, getSavePath: () => "" },
+    cancel: () => native.emit("done", {}, "cancelled"),
+  });
+  session.emit("will-download", { preventDefault() {} }, native, null);
+  native.emit("updated", {}, "interrupted");
+  expect(ends).toEqual(["interrupted"]);
 });

@@ -39,6 +39,8 @@ export function applyRules(session: Session, rules: StorageRules, pageOf: PageOf
   hookAnswers(session, rules, pageOf);
 
   session.setPermissionCheckHandler((contents, name, address, { mediaType = null, securityOrigin }) => {
+    // Whoever may not even ask for a device is refused without a word; below, nobody gets one.
+    if (name === "hid" || name === "usb" || name === "serial") return true;
     // Where the engine names both, the first address is that of the whole page.
     const origin = securityOrigin ?? address;
     return rules.holdsPermission?.({ page: pageOf(contents), name, origin, mediaType }) ?? false;
@@ -64,6 +66,7 @@ export function applyRules(session: Session, rules: StorageRules, pageOf: PageOf
     answer({ video: granted.source, ...(granted.systemAudio && { audio: "loopback" }) });
   });
 
+  session.setDevicePermissionHandler(() => false);
   session.on("select-hid-device", (event, { frame }, answer) => {
     event.preventDefault();
     answer();
@@ -96,11 +99,15 @@ function hookAnswers({ webRequest }: Session, { headers: judge, ended }: Storage
   if (judge) {
     webRequest.onHeadersReceived((details, answer) => {
       const { statusCode: status, responseHeaders } = details;
-      const headers = judge({
-        ...describeRequest(details, pageOf),
-        status,
-        headers: responseHeaders ?? null,
-      });
+      const about = { ...describeRequest(details, pageOf), status, headers: responseHeaders ?? null };
+      let headers: ReturnType<typeof judge>;
+      try {
+        headers = judge(about);
+      } catch (error) {
+        // Without an answer the page would wait for ever.
+        answer({});
+        throw error;
+      }
       if (!headers) return answer({});
       const copied = Object.entries(headers).map(([name, values]) => [name, [...values]]);
       answer({ responseHeaders: Object.fromEntries(copied) });

@@ -119,11 +119,12 @@ export class ElectronStorages implements Storages {
       else answer();
     });
     app.on("select-client-certificate", (event, contents, url, _certificates, answer) => {
-      const page = pageOf(contents);
-      if (!page?.storage.rules) return;
+      // Left alone, the engine would give the user's first certificate to whoever asks, also to servers that only the
+      // application itself speaks to.
       event.preventDefault();
       answer();
-      page.storage.rules.deviceRefused?.({ device: "client-certificate", page, url });
+      const page = pageOf(contents);
+      page?.storage.rules?.deviceRefused?.({ device: "client-certificate", page, url });
     });
   }
 
