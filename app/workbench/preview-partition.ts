@@ -85,14 +85,15 @@ function requestEnded(
   request: EndedRequest,
 ): void {
   const { error, kind, status, url } = request;
-  // Pages give requests up all the time, and so does who looks for a new revision without a page.
+  // Pages give requests up all the time, and a look for a new revision comes from no page.
   if (!record || error === "net::ERR_ABORTED") return;
   if (error !== null && manager.notePdfViewerFailure(record, request)) return;
   const { blockedNetworkReported, expectedOrigin, missingResourceReported, privilegedOriginReported } = owner;
   if (kind === "mainFrame" || missingResourceReported) return;
-  if (!nativeWorkbenchMissingResourceIsLocal(url, expectedOrigin)) return;
-  if (error === null ? status === null || status < 400 : blockedNetworkReported || privilegedOriginReported)
-    return;
+  // What was refused explains other failures too.
+  const isMissing =
+    error === null ? (status ?? 0) >= 400 : !blockedNetworkReported && !privilegedOriginReported;
+  if (!isMissing || !nativeWorkbenchMissingResourceIsLocal(url, expectedOrigin)) return;
   owner.missingResourceReported = true;
   manager.emit(owner, "missing-resource", { reason: error === null ? "http-error" : "network-error" });
 }
