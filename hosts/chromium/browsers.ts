@@ -53,8 +53,13 @@ export class Browsers {
       ...(devToolsPort === null ? [] : [`--remote-debugging-port=${devToolsPort}`]),
     ]);
     mainStorage.keepIn(this.#windows);
-    this.#displays = this.#windows.extension.workAreas().then(this.#options.foundDisplays);
-    this.#displays.catch((error: Error) => this.#options.log(`Windows will have bars: ${error.message}`));
+    const { connection, extension } = this.#windows;
+    this.#displays = extension.workAreas().then(this.#options.foundDisplays);
+    this.#displays.catch(async (error: Error) => {
+      const browser = await connection.catch(() => null);
+      // Its end is told elsewhere.
+      if (browser && !browser.browser.isClosed) this.#options.log(`Windows will have bars: ${error.message}`);
+    });
     return this.#windows;
   }
 

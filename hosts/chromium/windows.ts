@@ -16,6 +16,9 @@ export interface WindowsDeps {
   readonly headless: boolean;
 }
 
+/** On Linux the window manager puts it above the place that a window has asked for. */
+const TITLE_BAR = process.platform === "linux" ? 36 : 0;
+
 /** All windows, and the one that has the user's attention. */
 export class ChromiumWindows implements Windows {
   readonly allClosed = new Signal<void>();
@@ -45,7 +48,8 @@ export class ChromiumWindows implements Windows {
   placeFor(size: Size, parent: AppWindow | null | undefined): Bounds {
     const { theme } = this.#deps.services;
     const over = parent && !parent.isDestroyed ? parent.bounds : null;
-    const area = over ? theme.workAreaFor(over) : theme.workAreas[0];
+    const { x, y, width, height } = over ? theme.workAreaFor(over) : theme.workAreas[0];
+    const area = { x, y: y + TITLE_BAR, width, height: height - TITLE_BAR };
     return centred(size, over ?? area, area);
   }
 
