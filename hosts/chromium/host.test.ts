@@ -333,6 +333,28 @@ test("a hidden view has its picture taken in its newest size, also by somebody w
   window.destroy();
 });
 
+test("a hidden view rests, unless the application wants it awake", async () => {
+  const storage = host.platform.storages.openStorage("resting");
+  await storage.serve("pellowmarsh-artifact", async () => html(""));
+  const { page } = host.platform.views.createView({ ...PAGE, storage });
+  await page.load("pellowmarsh-artifact://one/");
+  await page.runScript(`{
+    window.frames = 0;
+    const count = () => { window.frames++; requestAnimationFrame(count); };
+    count();
+  } 0`);
+  const framesWithin = async (time: number) => {
+    const before = Number(await page.runScript("window.frames"));
+    await wait(time);
+    return Number(await page.runScript("window.frames")) - before;
+  };
+  page.throttlesInBackground = false;
+  await until(async () => (await framesWithin(100)) > 0);
+  page.throttlesInBackground = true;
+  await until(async () => (await framesWithin(500)) === 0);
+  page.close({ askPage: false });
+});
+
 test("a question for a password that nobody answers leaves the page with the server's refusal", async () => {
   const refusal = { status: 401, headers: { "www-authenticate": `Basic realm="closed"` } };
   const server = createServer((_request, response) => {

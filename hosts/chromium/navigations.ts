@@ -118,9 +118,12 @@ export class Navigations {
 
   /** Ends like the next load of the top frame. */
   nextOutcome(): Promise<void> {
-    return new Promise((resolve, reject) =>
+    const outcome = new Promise<void>((resolve, reject) =>
       this.#nextStart.push({ started: (step) => step.ended.then(resolve, reject), failed: reject }),
     );
+    // Nobody waits for it when the command fails that was to begin the load.
+    outcome.catch(() => {});
+    return outcome;
   }
 
   /** The page is gone, or its renderer: nothing will be heard of these loads any more. */

@@ -81,15 +81,12 @@ export class PageHistory {
       });
   }
 
-  /** A page tells of its step a moment before the browser knows, which gives no answer while it exchanges documents. */
+  /** A page tells of its step a moment before the browser itself knows. */
   async #present(session: Session, isLatest: () => boolean) {
     for (let tries = 0; ; tries++) {
-      const isLast = tries >= 50 || session.isClosed || !isLatest();
-      const history = await session.send("Page.getNavigationHistory").catch((error: Error) => {
-        if (isLast) throw error;
-        return null;
-      });
-      if (history && (isLast || history.entries[history.currentIndex]?.url === this.#url)) return history;
+      const history = await session.send("Page.getNavigationHistory");
+      const isKnown = history.entries[history.currentIndex]?.url === this.#url;
+      if (isKnown || tries >= 50 || !isLatest()) return history;
       await wait(10);
     }
   }

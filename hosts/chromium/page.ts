@@ -21,7 +21,8 @@ import { PagePermissions } from "./page-permissions.ts";
 import { PageSearch } from "./page-search.ts";
 import type { PageServices } from "./page-services.ts";
 import { type HostContext, PageTarget } from "./page-target.ts";
-import { addressToBrowser } from "./private-addresses.ts";
+import { pictureFrom } from "./picture.ts";
+import { addressToBrowser, toShellForm } from "./private-addresses.ts";
 import { type Command, type ParametersOf, SessionClosed } from "./protocol.ts";
 import type { ChromiumStorage } from "./storage.ts";
 import { notSupported } from "./unsupported.ts";
@@ -34,6 +35,8 @@ export interface PagePlace {
   readonly window: AppWindow | null;
   readonly hasKeyboard: boolean;
   giveKeyboard(): void;
+  /** Runs on at full speed while nobody sees it. */
+  staysAwake: boolean;
   /** Sees to it that the browser can take the picture, also of a page that is hidden. */
   whileUp<T>(takePicture: () => Promise<T>): Promise<T>;
   /** Whatever the page's own script noticed that concerns its place. */
@@ -67,7 +70,6 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   readonly navigations: Navigations;
   readonly history: PageHistory;
   readonly permissions: PagePermissions;
-  throttlesInBackground = true;
   /** It goes, and nobody is asked any more. */
   isClosing = false;
   processId = 0;
@@ -86,6 +88,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   readonly #loadingFrames = new Set<string>();
   #top: ChromiumFrame | null = null;
   #isDestroyed = false;
+  #throttles = true;
   #title = "";
   #zoom = 1;
   #tabWork: Promise<unknown> = Promise.resolve();
@@ -122,7 +125,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
       place: place.kind,
       first: (session) => [
         // Without it, a window that nobody sees paints nothing and is never ready to be shown.
-        session.send("Emulation.setFocusEmulationEnabled", { enabled: true }),
+        session.send("Emulation.setFocusEmulationEnabled", { enabled: place.kind === "window" }),
         session.send("Emulation.setEmulatedMedia", services.theme.media),
         session.send("Network.setCacheDisabled", { cacheDisabled: !storage.isKept }),
       ],
@@ -179,6 +182,15 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     return !this.#isDestroyed && this.history.entry(1) !== undefined;
   }
 
+  get throttlesInBackground(): boolean {
+    return this.#throttles && !this.#isDestroyed;
+  }
+
+  set throttlesInBackground(throttles: boolean) {
+    this.#throttles = throttles;
+    this.place.staysAwake = !throttles;
+  }
+
   get zoom(): number {
     return this.#isDestroyed ? 0 : this.#zoom;
   }
@@ -195,7 +207,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     const load = async () => {
       const { loaderId, errorText } = await session
         .send("Page.navigate", { url: browserUrl, referrer: referrer && addressToBrowser(referrer) })
-        .catch(asGone);
+        .catch((error) => asLoadError(error, url));
       // Without a loader it was a step within the document.
       if (loaderId !== undefined) await this.navigations.outcome(loaderId, url, errorText);
       else if (errorText) throw loadError(codeIn(errorText), url);
@@ -207,7 +219,8 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     const { session } = await this.#arrived();
     await this.guard.ownLoad(addressToBrowser(this.url), async () => {
       const outcome = this.navigations.nextOutcome();
-      await session.send("Page.reload", { ignoreCache: bypassCache }).catch(asGone);
+      const reload = session.send("Page.reload", { ignoreCache: bypassCache });
+      await reload.catch((error) => asLoadError(error, this.url));
       await outcome;
     });
   }
@@ -275,12 +288,10 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
 
   async capture(): Promise<Picture> {
     const { session } = await this.#live();
-    const { data } = await this.place
-      .whileUp(() => session.send("Page.captureScreenshot", { format: "png" }))
-      .catch(asGone);
-    const png = Buffer.from(data, "base64");
-    // A PNG tells its size at a fixed place.
-    return { png, width: png.readUInt32BE(16), height: png.readUInt32BE(20) };
+    const paint = () => session.send("Page.captureScreenshot", { format: "png" });
+    const picture = await pictureFrom(this.place.whileUp(paint));
+    if (this.#isDestroyed) throw goneError("page");
+    return picture;
   }
 
   find(text: string, next?: "forward" | "backward"): number {
@@ -334,7 +345,9 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     this.rendererGone.raise({ reason: status, exitCode });
   }
 
-  described({ title }: { readonly title: string }): void {
+  described(about: { readonly title: string }): void {
+    // Without a title of its own, a page is called by its address.
+    const title = toShellForm(`https://${about.title}`).replace(/^https:\/\//, "");
     if (title === this.#title) return;
     this.#title = title;
     this.titleChanged.raise();
@@ -420,6 +433,10 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
         .catch(() => {});
     });
   }
+}
+
+function asLoadError(error: Error, url: string): never {
+  throw error instanceof SessionClosed ? goneError("page") : loadError("ERR_FAILED", url);
 }
 
 function asGone(error: Error): never {

@@ -1,4 +1,5 @@
 import type { Readable, Writable } from "node:stream";
+import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
 import { Signal } from "../../app/core/signal.ts";
@@ -174,8 +175,17 @@ export class Session {
   }
 
   /** For what somebody else has written: only the browser checks it. */
-  forward(method: string, params: object = {}): Promise<unknown> {
-    return this.#connection.send(this, method, params);
+  async forward(method: string, params: object = {}): Promise<unknown> {
+    for (let tries = 0; ; tries++) {
+      try {
+        return await this.#connection.send(this, method, params);
+      } catch (error) {
+        // While a page exchanges its documents, the browser knows none for a moment.
+        const isBetween = error instanceof Error && /not attached to an active page/i.test(error.message);
+        if (!isBetween || tries >= 50) throw error;
+        await wait(10);
+      }
+    }
   }
 
   /** The session of an id that an event or an answer of this one has named. */

@@ -3,7 +3,7 @@ import type { Browser } from "./browser.ts";
 import type { PageTarget } from "./page-target.ts";
 
 /**
- * The browser's window behind a view: up while the view is shown or somebody takes its picture, else minimised. A page
+ * The browser's window behind a view: up while the view is shown, kept awake or has its picture taken, else minimised. A page
  * that another one has opened may be a tab in the same window, which then belongs to the one that is up.
  */
 export class ViewWindow {
@@ -11,6 +11,9 @@ export class ViewWindow {
   readonly #browser: Browser;
   #size: Size = { width: 0, height: 0 };
   #isShown = false;
+  /** The browser opens every window. */
+  #isUp = true;
+  #staysAwake = false;
   #fillsScreen = false;
   #pictures = 0;
   #arranged: Promise<void> = Promise.resolve();
@@ -18,6 +21,7 @@ export class ViewWindow {
   constructor(target: PageTarget, browser: Browser) {
     this.#target = target;
     this.#browser = browser;
+    this.#arrange();
   }
 
   set size(size: Size) {
@@ -27,6 +31,11 @@ export class ViewWindow {
 
   set isShown(isShown: boolean) {
     this.#isShown = isShown;
+    this.#arrange();
+  }
+
+  set staysAwake(staysAwake: boolean) {
+    this.#staysAwake = staysAwake;
     this.#arrange();
   }
 
@@ -53,8 +62,10 @@ export class ViewWindow {
   #arrange(): void {
     this.#arranged = this.#target.inWindow(async (browser, windowId) => {
       const { windowsUp } = this.#browser;
-      const isUp = this.#isShown || this.#pictures > 0;
-      const wasUp = windowsUp.delete(this);
+      const isUp = this.#isShown || this.#staysAwake || this.#pictures > 0;
+      const wasUp = this.#isUp;
+      this.#isUp = isUp;
+      windowsUp.delete(this);
       const [other] = [...windowsUp].findLast(([, id]) => id === windowId) ?? [];
       if (isUp) windowsUp.set(this, windowId);
       const windowState = isUp ? "normal" : "minimized";

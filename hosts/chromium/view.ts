@@ -77,6 +77,10 @@ export class ChromiumView implements View, PagePlace {
     this.#window?.placeViews();
   }
 
+  set staysAwake(staysAwake: boolean) {
+    this.#behind.staysAwake = staysAwake;
+  }
+
   whileUp<T>(takePicture: () => Promise<T>): Promise<T> {
     return this.#behind.whileUp(takePicture);
   }
@@ -139,6 +143,7 @@ export class ChromiumView implements View, PagePlace {
 
   ended(): void {
     this.#behind.isShown = false;
+    this.#behind.staysAwake = false;
     this.leaveWindow();
   }
 

@@ -219,6 +219,9 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
     for (const [order, view] of this.#views.entries()) view.place(order);
   }
 
+  /** The browser's windows are never slowed down by their host. */
+  staysAwake = true;
+
   /** A hidden window stays where it is: on a screen it would show itself. */
   whileUp<T>(takePicture: () => Promise<T>): Promise<T> {
     return takePicture();
