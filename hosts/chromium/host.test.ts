@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { View } from "../../app/platform/views.ts";
 import { bundlePageScripts } from "./bundle-page-scripts.ts";
 import { type ChromiumHost, createChromiumPlatform } from "./host.ts";
 
@@ -336,7 +337,8 @@ test("a hidden view has its picture taken in its newest size, also by somebody w
 test("a hidden view rests, unless the application wants it awake", async () => {
   const storage = host.platform.storages.openStorage("resting");
   await storage.serve("pellowmarsh-artifact", async () => html(""));
-  const { page } = host.platform.views.createView({ ...PAGE, storage });
+  const view = host.platform.views.createView({ ...PAGE, storage });
+  const { page } = view;
   await page.load("pellowmarsh-artifact://one/");
   await page.runScript(`{
     window.frames = 0;
@@ -352,7 +354,22 @@ test("a hidden view rests, unless the application wants it awake", async () => {
   await until(async () => (await framesWithin(100)) > 0);
   page.throttlesInBackground = true;
   await until(async () => (await framesWithin(500)) === 0);
-  page.close({ askPage: false });
+
+  // The browser shows a popup in front of its opener, which is the one that the user sees here.
+  view.bounds = { x: 0, y: 0, width: 300, height: 200 };
+  view.isVisible = true;
+  const popups: View[] = [];
+  page.onWindowRequest(() => (offer) => {
+    const popup = host.platform.views.createView({ ...PAGE, storage, offer });
+    popups.push(popup);
+    return popup;
+  });
+  await page.runScript(`open("/popup", "_blank"); 0`);
+  await until(() => popups[0]?.page.title !== "" && popups[0]?.page.isLoading === false);
+  await until(async () => (await framesWithin(100)) > 0);
+  expect(await popups[0]?.page.capture()).toMatchObject({ width: 300, height: 200 });
+  await until(async () => (await framesWithin(100)) > 0);
+  for (const closing of [view, ...popups]) closing.page.close({ askPage: false });
 });
 
 test("a question for a password that nobody answers leaves the page with the server's refusal", async () => {

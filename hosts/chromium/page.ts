@@ -357,7 +357,12 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     const offer = new ChromiumOffer({ ...popup, pressedAt: this.#top?.pressedAt });
     try {
       const answer = this.windowRule.answer?.({ ...this.popup, offer }) ?? "refuse";
-      if (answer !== "refuse") return void answer(offer);
+      if (answer !== "refuse") {
+        answer(offer);
+        // The browser shows the popup in front of the page, where both are tabs of one window.
+        if (this.place.kind === "view") this.command("Page.bringToFront");
+        return;
+      }
     } catch (error) {
       this.services.log(`A popup was not taken over: ${error}`);
     }

@@ -243,7 +243,13 @@ test("no document of a stranger's page gets around the question for a permission
       return answer;
     },
   });
-  page.onWindowRequest(() => (offer) => host.platform.views.createView({ ...PAGE, storage, offer }));
+  // The browser tells no place to a page that nobody sees.
+  page.throttlesInBackground = false;
+  page.onWindowRequest(() => (offer) => {
+    const view = host.platform.views.createView({ ...PAGE, storage, offer });
+    view.page.throttlesInBackground = false;
+    return view;
+  });
   await page.load(`http://127.0.0.1:${port}/`);
   page.devTools.attach("1.3");
   const place = { latitude: 1, longitude: 2, accuracy: 3 };

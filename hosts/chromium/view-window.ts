@@ -14,6 +14,8 @@ export class ViewWindow {
   /** The browser opens every window. */
   #isUp = true;
   #staysAwake = false;
+  #hasKeyboard = false;
+  #isActive = false;
   #fillsScreen = false;
   #pictures = 0;
   #arranged: Promise<void> = Promise.resolve();
@@ -31,6 +33,11 @@ export class ViewWindow {
 
   set isShown(isShown: boolean) {
     this.#isShown = isShown;
+    this.#arrange();
+  }
+
+  set hasKeyboard(hasKeyboard: boolean) {
+    this.#hasKeyboard = hasKeyboard;
     this.#arrange();
   }
 
@@ -68,6 +75,9 @@ export class ViewWindow {
       windowsUp.delete(this);
       const [other] = [...windowsUp].findLast(([, id]) => id === windowId) ?? [];
       if (isUp) windowsUp.set(this, windowId);
+      // Behind another tab, only a page that believes it has the focus is painted.
+      this.#activate(this.#hasKeyboard || this.#staysAwake || (this.#pictures > 0 && other !== undefined));
+      if (isUp && !wasUp && !other) this.#target.command("Page.bringToFront");
       const windowState = isUp ? "normal" : "minimized";
       const { width, height } = isUp || !other ? this.#size : other.#size;
       if (this.#fillsScreen) {
@@ -87,5 +97,11 @@ export class ViewWindow {
           browser.send("Browser.setContentsSize", { windowId, width, height }),
       ]);
     });
+  }
+
+  #activate(isActive: boolean): void {
+    if (isActive === this.#isActive) return;
+    this.#isActive = isActive;
+    this.#target.command("Emulation.setFocusEmulationEnabled", { enabled: isActive });
   }
 }

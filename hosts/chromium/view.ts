@@ -180,7 +180,7 @@ export class ChromiumView implements View, PagePlace {
   }
 
   #focusChanged(hasFocus: boolean): void {
-    this.page.command("Emulation.setFocusEmulationEnabled", { enabled: hasFocus });
+    this.#behind.hasKeyboard = hasFocus;
     if (!this.#window) return;
     if (hasFocus) this.#window.focusedView = this;
     else if (this.#window.focusedView === this) this.#window.focusedView = null;
