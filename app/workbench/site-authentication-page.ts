@@ -14,6 +14,7 @@ const STYLE = `
   --accent: #2563eb;
   --accent-hover: #1d4fd8;
   --ring: #2563eb;
+  --tint: #e8effe;
 }
 @media (prefers-color-scheme: dark) {
   :root {
@@ -25,18 +26,30 @@ const STYLE = `
     --muted: #b0b0ba;
     --border: #47474f;
     --field-border: #85858f;
-    --ring: #7ea6ff;
+    --ring: #8fb1ff;
+    --tint: #2c3a5c;
   }
 }
 * { box-sizing: border-box; }
 html, body { height: 100%; margin: 0; overflow: hidden; }
 body { font: 14px/1.45 system-ui, sans-serif; color: var(--text); background: var(--surface); cursor: default; }
-form { display: flex; flex-direction: column; height: 100%; padding: 22px 28px 20px; }
-section { flex: 1; min-height: 0; margin: 0 -28px; padding: 0 28px; overflow: auto; }
-h1 { margin: 0 0 12px; font-size: 18px; line-height: 1.3; font-weight: 600; }
+form { display: flex; flex-direction: column; height: 100%; padding: 18px 28px 20px; }
+section {
+  flex: 1;
+  display: grid;
+  align-content: safe center;
+  gap: 12px;
+  min-height: 0;
+  margin: 0 -28px;
+  padding: 2px 28px;
+  overflow: auto;
+  scrollbar-width: thin;
+}
+h1 { display: flex; align-items: center; gap: 12px; margin: 0; font-size: 18px; line-height: 1.3; font-weight: 600; }
+svg { flex: none; width: 34px; height: 34px; padding: 7px; border-radius: 9px; background: var(--tint); color: var(--ring); }
 #challenger {
-  margin: 0 0 14px;
-  padding: 9px 12px;
+  margin: 0;
+  padding: 8px 12px;
   border: 1px solid var(--border);
   border-radius: 8px;
   background: var(--well);
@@ -44,7 +57,8 @@ h1 { margin: 0 0 12px; font-size: 18px; line-height: 1.3; font-weight: 600; }
 }
 #asker { font-weight: 600; }
 #realm { color: var(--muted); }
-label { display: block; margin: 0 0 12px; font-size: 13px; font-weight: 500; }
+#realm.long { display: -webkit-box; -webkit-line-clamp: 2; -webkit-box-orient: vertical; overflow: hidden; }
+label { display: block; font-size: 13px; font-weight: 500; }
 input {
   display: block;
   width: 100%;
@@ -83,7 +97,10 @@ const SCRIPT = `
 const form = document.querySelector("form");
 const { asker, realm } = JSON.parse(decodeURIComponent(location.hash.slice(1)));
 document.querySelector("#asker").textContent = asker;
-document.querySelector("#realm").textContent = realm && " \\u2014 " + realm;
+const realmText = document.querySelector("#realm");
+realmText.textContent = realm && " \\u2014 " + realm;
+// However much the site says, its address stays in view, and so do the fields.
+realmText.classList.toggle("long", realm.length > 100);
 const answered = new Promise((resolve) => {
   const answer = (cancelled) => {
     const [user, password] = [form.elements.user.value, form.elements.password.value];
@@ -99,8 +116,11 @@ const answered = new Promise((resolve) => {
     if (key === "Escape" && !isComposing) answer(true);
   });
 });
-form.elements.user.focus();
+form.elements.user.focus({ preventScroll: true });
 `;
+
+const KEY =
+  '<svg viewBox="0 0 20 20" fill="none" stroke="currentColor" stroke-width="1.8" stroke-linecap="round" stroke-linejoin="round" aria-hidden="true"><circle cx="6.5" cy="13.5" r="4"/><path d="M9.4 10.6 17 3m-3 3 2.5 2.5M11.3 8.7l1.8 1.8"/></svg>';
 
 const hashOf = (text: string) => `'sha256-${createHash("sha256").update(text).digest("base64")}'`;
 
@@ -118,7 +138,7 @@ const BASIC_AUTH_PROMPT_HTML = `<!doctype html>
 <body>
 <form autocomplete="off" aria-labelledby="title" aria-describedby="challenger">
 <section>
-<h1 id="title">Sign in to this preview</h1>
+<h1 id="title">${KEY}Sign in to this preview</h1>
 <p id="challenger"><bdi id="asker"></bdi><bdi id="realm"></bdi></p>
 <label>Username<input name="user" maxlength="1024" autocomplete="off" autocapitalize="none" spellcheck="false"></label>
 <label>Password<input name="password" type="password" maxlength="4096" autocomplete="new-password" data-1p-ignore data-lpignore="true"></label>

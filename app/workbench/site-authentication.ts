@@ -87,7 +87,6 @@ function promptForBasicAuthentication(
         stopClock();
         answer(credentials);
         window.destroy();
-        storage.clear();
       },
     };
     const cancel = () => prompt.finish(null);
@@ -102,7 +101,10 @@ function promptForBasicAuthentication(
     window.page.pressed.listen(startClock);
     window.page.willNavigate.listen((request) => request.refuse());
     window.page.rendererGone.listen(cancel);
-    window.closed.listen(cancel);
+    window.closed.listen(() => {
+      cancel();
+      storage.clear();
+    });
     askForCredentials(window, basicAuthPromptUrl(challenge), () => record.pendingAuthentication === prompt)
       .then(prompt.finish)
       .catch(cancel);

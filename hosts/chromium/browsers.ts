@@ -63,16 +63,16 @@ export class Browsers {
     return this.#windows;
   }
 
-  /** A window with nothing but its page. It asks for the place once the displays are known. */
-  async openWindow(place: () => Bounds): Promise<Target> {
+  /** A window with nothing but its page, in the browser's own storage or another one. It asks for the place once the displays are known. */
+  async openWindow(place: () => Bounds, browserContextId?: string): Promise<Target> {
     const { windows } = this;
     const isAble = await this.#displays.then(
       () => true,
       () => false,
     );
     return isAble
-      ? windows.take(await windows.extension.openWindow(place()))
-      : windows.createPage("about:blank", undefined);
+      ? windows.take(await windows.extension.openWindow(place(), browserContextId))
+      : windows.createPage("about:blank", browserContextId);
   }
 
   get views(): Browser {

@@ -33,16 +33,24 @@ export class HostExtension {
     this.#connection = connection;
   }
 
-  /** Answers the id of the window's page. */
-  openWindow(bounds: Bounds): Promise<string> {
+  /** Answers the id of the window's page. Without a context it has the browser's own storage. */
+  async openWindow(bounds: Bounds, browserContextId?: string): Promise<string> {
     const { x, y, width, height } = bounds;
-    return this.#run(`
+    const { browser } = await this.#connection;
+    // A storage without any page has no worker. One that nobody sees is enough.
+    const first =
+      browserContextId !== undefined &&
+      (await browser.send("Target.createTarget", { url: "about:blank", browserContextId, hidden: true }));
+    const script = `
       const open = (place) =>
         chrome.windows.create({ type: "popup", url: "about:blank", width: ${width}, height: ${height}, ...place });
       // The browser refuses a place that is mostly off the screen.
       const { tabs } = await open({ left: ${x}, top: ${y} }).catch(() => open({}));
       return (await chrome.debugger.getTargets()).find(({ tabId }) => tabId === tabs[0].id).id;
-    `);
+    `;
+    const id = await this.#run<string>(script, browserContextId);
+    if (first) browser.command("Target.closeTarget", first);
+    return id;
   }
 
   async zoom(pageId: string, factor: number): Promise<void> {

@@ -57,10 +57,9 @@ export class ChromiumWindows implements Windows {
     const { services, browsers, storages } = this.#deps;
     const storage = (options.page.storage ?? storages.mainStorage) as ChromiumStorage;
     const browser = browsers.windows;
-    const target =
-      storage === storages.mainStorage
-        ? browsers.openWindow(() => window.bounds)
-        : storage.contextIn(browser).then((context) => browser.createPage("about:blank", context));
+    const target = storage
+      .contextIn(browser)
+      .then((context) => browsers.openWindow(() => window.bounds, context));
     const window: ChromiumWindow = new ChromiumWindow(this, options, { services, browser, target, storage });
     this.#all.push(window);
     return window;
