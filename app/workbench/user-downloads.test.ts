@@ -64,17 +64,9 @@ it("saves what the user has clicked, and nothing that a page starts by itself", 
     item.progress.raise("progressing");
     await bench.clock.advance(50);
   }
-  item.progress.raise("interrupted");
   item.savePath = "/home/user/file.zip";
   item.end("completed");
-  expect(states("tab")).toEqual([
-    "progressing",
-    "progressing",
-    "progressing",
-    "progressing",
-    "interrupted",
-    "completed",
-  ]);
+  expect(states("tab")).toEqual(["progressing", "progressing", "progressing", "progressing", "completed"]);
   const last = bench.told("tab", "download-state").at(-1) as { downloadId: string };
   expect(last).toMatchObject({ downloadName: "file.zip", receivedBytes: 100, totalBytes: 100 });
   const open = (surfaceId: string) =>

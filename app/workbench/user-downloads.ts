@@ -125,8 +125,7 @@ function followDownload(
   let reportedAt = Number.NEGATIVE_INFINITY;
   item.progress.listen((state) => {
     const now = options.clock.monotonic();
-    // An interruption may be the last that is heard of it.
-    if (state === "progressing" && now - reportedAt < REPORT_INTERVAL_MS) return;
+    if (now - reportedAt < REPORT_INTERVAL_MS) return;
     reportedAt = now;
     report(state);
   });

@@ -60,6 +60,8 @@ export class Downloads {
       session.send("Browser.cancelDownload", { guid, browserContextId }).catch(() => {});
     });
     this.#items.set(guid, item);
+    storage.downloads.add(item);
+    item.done.listen(() => storage.downloads.delete(item));
     try {
       // Where there are rules, what they leave out is refused.
       if (rules && !rules.download) item.refuse();

@@ -5,6 +5,7 @@ import type { SchemeName } from "../../app/platform/schemes.ts";
 import type { CaptureSource, Storage, StorageRules, Storages } from "../../app/platform/storage.ts";
 import type { Browser } from "./browser.ts";
 import { type Certificate, makeCertificate } from "./certificate.ts";
+import type { ChromiumDownload } from "./download-item.ts";
 import { NetworkFetch } from "./network-fetch.ts";
 import type { ChromiumPage } from "./page.ts";
 import { addressToBrowser } from "./private-addresses.ts";
@@ -27,6 +28,8 @@ export class ChromiumStorage implements Storage {
   readonly proxy: StorageProxy;
   readonly requests: RequestRules;
   readonly pages = new Set<ChromiumPage>();
+  /** Those that have not ended. */
+  readonly downloads = new Set<ChromiumDownload>();
   readonly permissions = new StoragePermissions(this.pages, (command) => this.#setPermission(command));
   /** Else it lives in memory, and without an HTTP cache. */
   isKept = false;
@@ -105,8 +108,16 @@ export class ChromiumStorage implements Storage {
       if (!isIdle || browserContextId === undefined) {
         return session.send("Storage.clearCookies", { browserContextId });
       }
-      await session.send("Target.disposeBrowserContext", { browserContextId });
-      this.#contextIds.delete(browserContextId);
+      const dispose = async () => {
+        await session.send("Target.disposeBrowserContext", { browserContextId });
+        this.#contextIds.delete(browserContextId);
+      };
+      if (this.downloads.size === 0) return dispose();
+      // The user still saves files from there, which would end with it.
+      const ends = [...this.downloads].map(({ done }) => new Promise((resolve) => done.listen(resolve)));
+      Promise.all(ends)
+        .then(dispose)
+        .catch(() => {});
     });
     const byPage = pages.map(async (page) => {
       const { session } = await page.target.ready;
