@@ -4,30 +4,28 @@ const STYLE = `
 :root {
   color-scheme: light dark;
   --surface: #ffffff;
-  --well: #f4f4f7;
-  --field: #ffffff;
-  --hover: #f1f1f4;
-  --text: #1c1c1f;
-  --muted: #5f5f68;
-  --border: #d6d6dc;
-  --field-border: #8b8b95;
-  --accent: #2563eb;
-  --accent-hover: #1d4fd8;
-  --ring: #2563eb;
-  --tint: #e8effe;
+  --well: #f6f5f0;
+  --hover: #f0efe9;
+  --text: #1f2624;
+  --muted: #5d6864;
+  --border: #dedcd2;
+  --field-border: #84908b;
+  --accent: #19695a;
+  --accent-hover: #145648;
+  --accent-foreground: #ffffff;
 }
 @media (prefers-color-scheme: dark) {
   :root {
-    --surface: #252528;
-    --well: #1d1d20;
-    --field: #1d1d20;
-    --hover: #34343a;
-    --text: #f3f3f5;
-    --muted: #b0b0ba;
-    --border: #47474f;
-    --field-border: #85858f;
-    --ring: #8fb1ff;
-    --tint: #2c3a5c;
+    --surface: #1d2220;
+    --well: #161a18;
+    --hover: #2b322f;
+    --text: #e8ebe7;
+    --muted: #9aa6a1;
+    --border: #3a433f;
+    --field-border: #7c8883;
+    --accent: #69c3ad;
+    --accent-hover: #7fd0bc;
+    --accent-foreground: #0f1a17;
   }
 }
 * { box-sizing: border-box; }
@@ -46,7 +44,7 @@ section {
   scrollbar-width: thin;
 }
 h1 { display: flex; align-items: center; gap: 12px; margin: 0; font-size: 18px; line-height: 1.3; font-weight: 600; }
-svg { flex: none; width: 34px; height: 34px; padding: 7px; border-radius: 9px; background: var(--tint); color: var(--ring); }
+svg { flex: none; width: 34px; height: 34px; padding: 7px; border-radius: 9px; background: color-mix(in oklab, var(--accent) 16%, var(--surface)); color: var(--accent); }
 #challenger {
   margin: 0;
   padding: 8px 12px;
@@ -67,7 +65,7 @@ input {
   padding: 0 10px;
   border: 1px solid var(--field-border);
   border-radius: 7px;
-  background: var(--field);
+  background: var(--surface);
   color: inherit;
   font: inherit;
   font-size: 14px;
@@ -85,10 +83,10 @@ button {
   line-height: 20px;
 }
 button:hover { background: var(--hover); }
-button[type="submit"] { border-color: transparent; background: var(--accent); color: #ffffff; font-weight: 500; }
+button[type="submit"] { border-color: transparent; background: var(--accent); color: var(--accent-foreground); font-weight: 500; }
 button[type="submit"]:hover { background: var(--accent-hover); }
 :disabled { opacity: 0.6; }
-:focus-visible { outline: 2px solid var(--ring); outline-offset: 1px; }
+:focus-visible { outline: 2px solid color-mix(in oklab, var(--accent), var(--text)); outline-offset: 1px; }
 @media (forced-colors: active) { button[type="submit"] { border-color: ButtonBorder; } }
 `;
 
