@@ -30,12 +30,16 @@ export class Surfaces {
     return this.call("setWorkbenchSurfaceRect", { surfaceId, ...rect });
   }
 
+  /** The events of one type, of any surface. */
+  async all(type: string): Promise<readonly SurfaceEvent[]> {
+    const events = await this.#ui.run<SurfaceEvent[]>("told");
+    return events.filter((event) => event.type === type);
+  }
+
   /** The details of the surface's events of one type. */
   async told(surfaceId: string, type: string): Promise<readonly SurfaceEvent["detail"][]> {
-    const events = await this.#ui.run<SurfaceEvent[]>("told");
-    return events
-      .filter((event) => event.surfaceId === surfaceId && event.type === type)
-      .map(({ detail }) => detail);
+    const events = await this.all(type);
+    return events.filter((event) => event.surfaceId === surfaceId).map(({ detail }) => detail);
   }
 
   /** Where the surface is, as the Control UI last heard. */
