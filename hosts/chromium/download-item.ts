@@ -57,6 +57,8 @@ export class ChromiumDownload implements DownloadItem {
       if (path === null) this.cancel();
       else this.savePath = path;
     });
+    // Heard when the file is there; it may never come.
+    this.#hasPlace.catch(() => {});
   }
 
   /** What the browser tells of it, and where it has put the file. */

@@ -34,7 +34,7 @@ export class HeldRequests {
       const isAnswer = shown.responseStatusCode !== undefined || shown.responseErrorReason !== undefined;
       const answered = isAnswer ? this.#passAnswer(session, shown) : this.#passRequest(session, shown);
       // The page may have given the request up meanwhile.
-      answered.catch(() => {});
+      answered.catch((error: Error) => isGivenUp(error) || session.failed("A held request", error));
     });
     session.on("Fetch.authRequired", async (asked) => {
       const login = await this.#login(asked);
@@ -54,7 +54,10 @@ export class HeldRequests {
     const form = this.#frames.find(frameId)?.page.guard.formFor(request) ?? null;
     const errorReason = await this.#refusal(
       form ? { ...shown, request: { ...request, method: "POST" } } : shown,
-    );
+    ).catch((error: Error) => {
+      session.failed("A decision about a request", error);
+      return "Failed" as const;
+    });
     if (errorReason) await session.send("Fetch.failRequest", { requestId, errorReason });
     else await session.send("Fetch.continueRequest", { requestId, ...form });
   }
@@ -107,4 +110,8 @@ export class HeldRequests {
   #storageOf(id: string): ChromiumStorage | null {
     return this.#frames.find(id)?.page.storage ?? this.#storages.ofContext(this.#browser.contextOf(id));
   }
+}
+
+function isGivenUp({ message }: Error): boolean {
+  return /Invalid InterceptionId/i.test(message);
 }

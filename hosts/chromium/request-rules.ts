@@ -139,6 +139,7 @@ export class RequestRules {
     return this.#allowedServers.has(url.host) || this.mayAsk(url, "CONNECT");
   }
 
+  /** The browser may also lay an encrypted socket into a connection to a server that has been allowed: that is not seen. */
   async mayOpenSocket(url: URL): Promise<boolean> {
     if (!this.rules?.request) return true;
     const socket = await this.sockets.take(url);

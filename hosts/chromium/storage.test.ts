@@ -125,6 +125,29 @@ test("the user is asked where a download goes that the rule leaves open, and may
   page.close({ askPage: false });
 });
 
+test("a window of an opened storage is bound by its rules too", async () => {
+  const received: (string | undefined)[] = [];
+  const port = await serve((request, response) => {
+    received.push(request.url);
+    response.end();
+  });
+  const storage = host.platform.storages.openStorage("window");
+  storage.setRules({ request: ({ url }) => (url.endsWith("/refused") ? "cancel" : "allow") });
+  const window = host.platform.windows.createWindow({
+    size: { width: 300, height: 200 },
+    page: { ...PAGE, storage },
+  });
+  await window.page.load(`http://127.0.0.1:${port}/`);
+  for (const path of ["refused", "allowed"]) {
+    await window.page.runScript(
+      `fetch("http://127.0.0.1:${port}/${path}", { mode: "no-cors" }).catch(() => {})`,
+    );
+  }
+  expect(received).not.toContain("/refused");
+  expect(received).toContain("/allowed");
+  window.destroy();
+});
+
 /** Each tries to reach `target` in another way. `moved` is an allowed address that redirects there. */
 const WAYS = `
   const add = (name, more) => document.body.append(Object.assign(document.createElement(name), more));
