@@ -132,6 +132,8 @@ async function settle(
   signal?.addEventListener("abort", onAbort, { once: true });
   try {
     await Promise.race([loading, load.ended]);
+    // A step within the document arrives without a new one.
+    if (load.isCurrent) record.browserPreviousDocument = undefined;
   } catch (error) {
     let failure = error;
     if (load.cancelled) {
@@ -247,7 +249,8 @@ export function restoreBrowserDocumentAfterAbortedNavigation(
   if (record.disposed || contents.isDestroyed) return false;
   const present = browserDocumentUrl(contents.topFrame?.url || contents.url);
   const isBack = previous !== undefined && present !== null && present === browserDocumentUrl(previous.url);
-  if (present !== null) record.documentUrl = present;
+  // A preview keeps the address that it was leased under.
+  if (present !== null && record.kind === "url-preview") record.documentUrl = present;
   if (isBack) {
     record.browserDocumentReady = previous.ready;
     record.browserNavigationStopped = previous.stopped;

@@ -221,3 +221,15 @@ test("what tabs have stored goes with the last of those that share it", async ()
   await bench.manager.destroyAll();
   expect(bench.host.asked("storage.clear")).toEqual([{ storage: previewSession }]);
 });
+
+test("an address within the document arrives without a new one, and leaves nothing pending", async () => {
+  await bench.openTab("tab");
+  const page = bench.page("tab");
+  page.load = async (url) => {
+    page.navigate(url);
+  };
+  expect(await bench.navigate("tab", "navigate", { url: `${SITE}#part` })).toEqual({ ok: true });
+  expect(bench.state("tab")).toMatchObject({ url: `${SITE}#part`, pageState: "ready" });
+  page.wantsToStay = true;
+  expect(await bench.manager.closeBrowserTabs({ confirm: async () => true })).toBe(true);
+});

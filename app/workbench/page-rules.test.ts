@@ -62,6 +62,12 @@ describe("where a page may go", () => {
     page.navigate("https://outside.test/missing");
     await settle();
     expect([page.url, page.isDestroyed]).toEqual(["https://outside.test/missing", false]);
+    // It is asked for its revisions where it was leased.
+    expect(page.navigate(`${GATEWAY}/`)).toBe(false);
+    page.navigationStarted.raise({ url: GATEWAY, isTopFrame: true, sameDocument: false });
+    page.loadingChanged.raise();
+    await settle();
+    expect(bench.record("preview").documentUrl).toBe(`${PREVIEW}/index.html`);
     page.navigate("http://dead.test/");
     await settle();
     expect(page.isDestroyed).toBe(false);

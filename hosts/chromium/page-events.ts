@@ -50,7 +50,7 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     const { id, parentId, loaderId, url, urlFragment = "", unreachableUrl } = shown;
     const frame = frames.find(id) ?? frames.add(id, page, frames.find(parentId));
     history.settle();
-    frame.moveTo(url);
+    frame.moveTo(url + urlFragment);
     frame.pressedAt = Number.NEGATIVE_INFINITY;
     guard.settled(frame);
     if (!frame.parent) history.moved(unreachableUrl ?? url + urlFragment);

@@ -8,7 +8,8 @@ export const embeddedScenarios: readonly Scenario[] = [
     async run(host) {
       const { view } = await openView(host, "history");
       const { page } = view;
-      await page.load(`${HOME}second`);
+      await page.load(`${HOME}second#part`);
+      assert.equal(page.url, `${HOME}second#part`);
       await until(() => page.canGoBack, "the way back");
       page.goBack();
       await until(() => page.url === HOME && page.canGoForward, "the first document");
