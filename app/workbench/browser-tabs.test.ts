@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it, test } from "vitest";
 import type { MemoryPage } from "../../hosts/memory/page.ts";
+import type { UnloadQuestion } from "../platform/pages.ts";
 import { SITE, settle, TestWorkbench } from "./testing.ts";
 
 let bench: TestWorkbench;
@@ -66,14 +67,24 @@ describe("two loads of one tab", () => {
 
   it("tells the page's own way to the same address from the load that asked for it", async () => {
     await bench.openTab("tab");
-    const held = bench.holdLoads();
-    const asked = bench.navigate("tab", "navigate", { url: `${SITE}here` });
+    const page = bench.page("tab");
+    const url = `${SITE}here`;
+    const start = () => page.navigationStarted.raise({ url, isTopFrame: true, sameDocument: false });
+    let fail = (_error: Error) => {};
+    page.load = () => {
+      start();
+      return new Promise((_, reject) => {
+        fail = reject;
+      });
+    };
+    const asked = bench.navigate("tab", "navigate", { url });
     await settle();
-    bench.page("tab").navigate(`${SITE}here`);
-    expect(await asked).toMatchObject({ ok: false });
-    held[1]?.finish();
+    start();
+    // The engine has nothing to say of the first one until much later.
+    expect(await asked).toMatchObject({ ok: false, message: expect.stringContaining("replaced") });
+    fail(Object.assign(new Error("late"), { code: "ERR_FAILED", number: -2 }));
     await settle();
-    expect(bench.state("tab")).toMatchObject({ url: `${SITE}here`, pageState: "ready" });
+    expect(bench.record("tab")).toMatchObject({ documentUrl: url, browserNavigationError: undefined });
   });
 });
 
@@ -81,25 +92,28 @@ describe("a page that wants to stay", () => {
   it("interrupts its close with a question, whose time is not counted", async () => {
     await bench.openTab("tab");
     const page = bench.page("tab");
-    page.wantsToStay = true;
-    const questions: unknown[] = [];
-    bench.host.answers.leavesPage = (question) => {
-      questions.push(question.title);
-      return false;
+    const questions: UnloadQuestion[] = [];
+    page.close = () => {
+      const answer = page.unloadRule.answer?.();
+      if (typeof answer === "object") questions.push(answer);
     };
-    expect(await bench.manager.destroySurface("tab")).toEqual({
+    const stayed = bench.manager.destroySurface("tab");
+    await bench.clock.advance(600_000);
+    expect(questions).toMatchObject([{ title: "Leave this page?", stayButton: "Stay" }]);
+    questions[0]?.answered?.(false);
+    expect(await stayed).toEqual({
       ok: false,
       code: "CLOSE_CANCELLED",
       message: "The page remains open because closing was cancelled.",
     });
-    expect([questions, page.isDestroyed, bench.view("tab").isVisible]).toEqual([
-      ["Leave this page?"],
-      false,
-      true,
-    ]);
-    bench.host.answers.leavesPage = () => true;
-    expect(await bench.manager.destroySurface("tab")).toEqual({ ok: true });
-    expect([page.isDestroyed, bench.told("tab").at(-1)]).toEqual([true, "browser-closed"]);
+    expect([page.isDestroyed, bench.view("tab").isVisible]).toEqual([false, true]);
+
+    const left = bench.manager.destroySurface("tab");
+    await bench.clock.advance(600_000);
+    questions[1]?.answered?.(true);
+    await bench.clock.advance(9_999);
+    page.end();
+    expect([await left, bench.told("tab").at(-1)]).toEqual([{ ok: true }, "browser-closed"]);
   });
 
   it("keeps its document, and all that was known of it, when a navigation is called off", async () => {

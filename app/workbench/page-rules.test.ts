@@ -165,7 +165,9 @@ test("whoever hears of a crash may ask for a new surface at once, and gets it", 
   await bench.openTab("tab");
   let created: Promise<unknown> | undefined;
   bench.onEvent = ({ type }) => {
-    if (type === "crashed") created = bench.createTab("tab");
+    if (type !== "crashed") return;
+    expect(bench.manager.surfaces.has("tab")).toBe(false);
+    created = bench.createTab("tab");
   };
   const crashed = bench.record("tab");
   bench.page("tab").crash("oom");
