@@ -46,12 +46,13 @@ export class InstanceLock implements Instance {
     if (this.#watcher) return true;
     const folder = this.#folder();
     mkdirSync(folder, { recursive: true, mode: 0o700 });
+    // Launches that a dead holder never heard of are too old to act on. Those that come from now on may be for this one.
+    const forgotten = launchesIn(folder);
     if (!takeLock(folder)) {
       this.#leaveLaunch(folder, { commandLine: process.argv, data });
       return false;
     }
-    // What is left of launches that a dead holder never heard of is too old to act on.
-    for (const name of launchesIn(folder)) rmSync(join(folder, name), { force: true });
+    for (const name of forgotten) rmSync(join(folder, name), { force: true });
     this.#hearLaunches(folder);
     this.#granted();
     return true;

@@ -409,8 +409,8 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   #committed(): void {
     this.dialogs.beginAgain();
     this.processId = 0;
-    // The browser goes back to its own factor on another origin.
-    if (this.#zoom !== 1) this.#applyZoom();
+    // The browser goes back to its own factor on another origin, when it learns of the document.
+    if (this.#zoom !== 1) this.history.whenKnown(() => this.#applyZoom());
   }
 
   #applyZoom(): void {
