@@ -30,11 +30,17 @@ export interface PageHost {
   expose(name: string, functions: Readonly<Record<string, unknown>>): void;
   /** The path of a file object of the page; empty for files that the page made itself. */
   pathOf(file: object): Promise<string>;
-  /** Runs a function, given as text, among the page's scripts, before the first of them. */
-  runInPage(code: string): void;
   /** Meets the page's rule `onQuestion`; the script stands still until the answer. */
   ask(value: Plain): string | null;
   onPort(channel: string, listener: (data: unknown, ports: readonly PagePort[]) => void): () => void;
+}
+
+/** A script of the application that runs in a page before the page's own, in every document. */
+export interface PageProgram {
+  /** In a world that shares the document with the page, but no variable. */
+  run(host: PageHost): void;
+  /** Then among the page's scripts, before the first of them. It must stand alone: nothing around it goes along. */
+  inPage?(): void;
 }
 
 /** A message port as a page has it. */

@@ -4,10 +4,10 @@ import { build } from "esbuild";
 const pathOf = (name: string) => fileURLToPath(new URL(`page/${name}`, import.meta.url));
 
 /** Bundles the page scripts from their sources into a folder, for tests: the application finds them in its build. */
-export async function bundlePageScripts(folder: string): Promise<void> {
+export async function bundlePageScripts(folder: string, bridge = pathOf("bridge.ts")): Promise<void> {
   await build({
     entryPoints: {
-      bridge: pathOf("bridge.ts"),
+      bridge,
       "permission-calls": pathOf("permission-calls.ts"),
       small: pathOf("small/window.ts"),
     },

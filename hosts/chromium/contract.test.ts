@@ -1,6 +1,7 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { fileURLToPath } from "node:url";
 import { describeHost } from "../contract/describe-host.ts";
 import { scriptDeeds } from "../contract/script-deeds.ts";
 import { bundlePageScripts } from "./bundle-page-scripts.ts";
@@ -8,7 +9,10 @@ import { createChromiumPlatform } from "./host.ts";
 
 describeHost("chromium", async () => {
   const pageScriptsDir = await mkdtemp(join(tmpdir(), "pellowmarsh-page-"));
-  await bundlePageScripts(pageScriptsDir);
+  await bundlePageScripts(
+    pageScriptsDir,
+    fileURLToPath(new URL("../contract/page/chromium.ts", import.meta.url)),
+  );
   const host = createChromiumPlatform({ headless: true, pageScriptsDir, exit: () => {}, log: console.error });
   let decision = "Stay";
   const answer = () => {

@@ -5,6 +5,7 @@ import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Platform } from "../../app/platform/platform.ts";
 import { BridgeHub } from "../common/bridge-hub.ts";
+import { localPorts } from "../common/port.ts";
 import { ChromiumApplication } from "./application.ts";
 import { Boxes } from "./boxes.ts";
 import { Browsers } from "./browsers.ts";
@@ -19,7 +20,7 @@ import { OutsideWorld } from "./outside-world.ts";
 import type { PageServices } from "./page-services.ts";
 import { ChromiumStorages } from "./storage.ts";
 import { ChromiumTheme } from "./theme.ts";
-import { NoUpdater, noPorts, noTrays } from "./unsupported.ts";
+import { NoUpdater, noTrays } from "./unsupported.ts";
 import { ChromiumViews } from "./views.ts";
 import { ChromiumWindows } from "./windows.ts";
 import { wordsFor } from "./words.ts";
@@ -195,7 +196,7 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
       power: { suspended: desk.suspended, resumed: desk.resumed },
       encryption: new FileKeyEncryption(() => join(folder(), "encryption.key")),
       updater: new NoUpdater(),
-      ports: noPorts,
+      ports: localPorts,
     },
     async close() {
       instance.close();

@@ -189,6 +189,8 @@ export function receiveFromPage(page: ChromiumPage, message: FromPage, context: 
   } else if (message.kind === "press") {
     if (frame) services.frames.pressed(frame);
     page.pressed.raise();
+  } else if (message.kind === "portMessage" || message.kind === "portClosed") {
+    page.ports.heard(message);
   } else if (message.kind === "fullScreen") {
     page.place.heard(message);
     page.fullScreenChanged.raise({ entered: message.entered });

@@ -152,7 +152,8 @@ export class PageTarget {
       session.send("Log.enable"),
       session.send("Runtime.addBinding", { name: "hostCall", executionContextName: "host" }),
       runFirst(setup, "host"),
-      script && isWhole && runFirst({ ...setup, world: "page" }),
+      // The bridge shows itself in the top frame only; the others meet the scripts of every frame.
+      script && (isWhole || script !== "bridge") && runFirst({ ...setup, world: "page" }),
       permissionLine &&
         session.send("Page.addScriptToEvaluateOnNewDocument", {
           source: `(() => { const permissionLine = "${permissionLine}";\n${permissionCode}\n})()`,

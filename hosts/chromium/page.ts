@@ -1,5 +1,6 @@
 import type { Plain } from "../../app/platform/events.ts";
 import type { Page, PageOptions, Picture, PopupRequest, WindowRequest } from "../../app/platform/pages.ts";
+import type { Port } from "../../app/platform/ports.ts";
 import type { AppWindow } from "../../app/platform/windows.ts";
 import { goneError } from "../common/gone.ts";
 import { PageSignals } from "../common/page-signals.ts";
@@ -18,6 +19,7 @@ import { followRequests, receiveFromPage, watchSession, watchTopSession } from "
 import { PageHistory } from "./page-history.ts";
 import { ChromiumOffer } from "./page-offer.ts";
 import { PagePermissions } from "./page-permissions.ts";
+import { PagePorts } from "./page-ports.ts";
 import { PageSearch } from "./page-search.ts";
 import type { PageServices } from "./page-services.ts";
 import { type HostContext, PageTarget } from "./page-target.ts";
@@ -25,7 +27,6 @@ import { pictureFrom } from "./picture.ts";
 import { addressToBrowser, toShellForm } from "./private-addresses.ts";
 import { type Command, type ParametersOf, SessionClosed } from "./protocol.ts";
 import type { ChromiumStorage } from "./storage.ts";
-import { notSupported } from "./unsupported.ts";
 import { Watchdog } from "./watchdog.ts";
 import type { FromPage, MenuPlace, PageSetup, SentForm, ToPage } from "./wire.ts";
 
@@ -66,6 +67,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   readonly devTools: ChromiumDevTools;
   readonly dialogs = new PageDialogs(this);
   readonly keys = new PassingKeys();
+  readonly ports = new PagePorts(this);
   readonly guard = new NavigationGuard(this);
   readonly navigations: Navigations;
   readonly history: PageHistory;
@@ -254,8 +256,9 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     if (top) this.target.tell(top.id, message);
   }
 
-  sendPort(): void {
-    notSupported("message ports");
+  sendPort(channel: string, data: Plain, port: Port): void {
+    const top = this.topFrame;
+    this.ports.send(top && this.target.contextOf(top.id), channel, data, port);
   }
 
   close({ askPage }: { readonly askPage: boolean }): void {

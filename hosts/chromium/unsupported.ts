@@ -1,18 +1,15 @@
 import { Signal } from "../../app/core/signal.ts";
-import type { Ports } from "../../app/platform/ports.ts";
 import type { Trays } from "../../app/platform/tray.ts";
 import type { Updater } from "../../app/platform/updater.ts";
 
 /** What this host does not do yet. Each is one call of `notSupported`, which says so instead of pretending. */
-export type Unsupported = "message ports" | "the native updater" | "the tray";
+export type Unsupported = "the native updater" | "the tray";
 
 export function notSupported(what: Unsupported): never {
   throw new Error(`The development host does not support ${what} yet.`);
 }
 
 export const noTrays: Trays = { createTray: () => notSupported("the tray") };
-
-export const noPorts: Ports = { createChannel: () => notSupported("message ports") };
 
 /** An application that was not installed is never updated in place. */
 export class NoUpdater implements Updater {

@@ -119,6 +119,8 @@ export type FromPage =
   | ({ readonly kind: "popUpChoice" } & PopUpChoice)
   | { readonly kind: "darkness"; readonly isDark: boolean }
   | { readonly kind: "form"; readonly form: SentForm }
+  | { readonly kind: "portMessage"; readonly port: number; readonly data: unknown }
+  | { readonly kind: "portClosed"; readonly port: number }
   | { readonly kind: "fullScreen"; readonly entered: boolean }
   | { readonly kind: "wheelZoom"; readonly direction: "in" | "out" }
   | {
@@ -140,6 +142,8 @@ export type ToPage =
   | { readonly kind: "answer"; readonly id: number; readonly value: unknown }
   | { readonly kind: "failure"; readonly id: number; readonly message: string }
   | { readonly kind: "event"; readonly name: string; readonly data: unknown }
+  | { readonly kind: "port"; readonly port: number; readonly channel: string; readonly data: unknown }
+  | { readonly kind: "portMessage"; readonly port: number; readonly data: unknown }
   | { readonly kind: "placeView"; readonly place: WirePlace }
   | { readonly kind: "dropView"; readonly view: number }
   | { readonly kind: "focusView"; readonly view: number | null }

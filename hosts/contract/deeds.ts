@@ -43,6 +43,10 @@ export interface Deeds {
   connect(page: Page, url: string): Promise<boolean>;
   /** The user lets the page have the whole screen, or it gives it back. */
   fillScreen(page: Page, on: boolean): Promise<void>;
+  /** The application's script for this page begins, where the host has not run it by itself. */
+  begin(page: Page): Promise<void>;
+  /** The page calls what the application's script has put there; that asks for the text, twice written. */
+  askTwice(page: Page, text: string): Promise<unknown>;
   /** The page keeps a text with its origin. */
   remember(page: Page, text: string): Promise<void>;
   recall(page: Page): Promise<string | null>;

@@ -75,5 +75,12 @@ async function bundle(folder: string): Promise<void> {
       platform: "browser",
       format: "cjs",
     }),
+    build({
+      ...common,
+      entryPoints: [source("page/electron-editor.ts")],
+      outfile: join(folder, "editor.cjs"),
+      platform: "browser",
+      format: "cjs",
+    }),
   ]);
 }

@@ -146,4 +146,34 @@ export const embeddedScenarios: readonly Scenario[] = [
       view.page.close({ askPage: false });
     },
   },
+  {
+    name: "the application's script in a page talks through a port, and lets the page ask and wait",
+    async run(host) {
+      const { ports, storages, views } = host.platform;
+      const storage = storages.openStorage("talking");
+      await serveSite(storage);
+      const { page } = views.createView({ ...PAGE, script: "editor", storage });
+      page.onQuestion(({ frame, value, reply }) => {
+        const { text } = value as { readonly text: string };
+        reply(frame.treeId === page.topFrame?.treeId ? `${text}!` : null);
+      });
+      await page.load(HOME);
+      await host.deeds.begin(page);
+      assert.equal(await host.deeds.askTwice(page, "well"), "wellwell!");
+
+      const [own, theirs] = ports.createChannel();
+      const heard: unknown[] = [];
+      let ends = 0;
+      own.message.listen(({ data }) => heard.push(data));
+      own.closed.listen(() => ends++);
+      page.sendPort("echo", "hello", theirs);
+      own.post({ text: "early" });
+      own.start();
+      await until(() => heard.length === 2, "the page's answers");
+      assert.deepEqual(heard, [{ begun: "hello" }, { heard: { text: "early" } }]);
+      page.close({ askPage: false });
+      await until(() => ends > 0, "the port's end");
+      assert.equal(ends, 1);
+    },
+  },
 ];

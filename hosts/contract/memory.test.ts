@@ -6,6 +6,7 @@ import type { Answers } from "../memory/answers.ts";
 import { createMemoryPlatform, MemoryPage } from "../memory/host.ts";
 import type { HostUnderTest } from "./deeds.ts";
 import { describeHost } from "./describe-host.ts";
+import { contractProgram } from "./page/program.ts";
 
 describeHost("memory", async (): Promise<HostUnderTest> => {
   const host = createMemoryPlatform({ isReady: false });
@@ -136,6 +137,11 @@ describeHost("memory", async (): Promise<HostUnderTest> => {
       },
       connect: (page, url) => memory(page).connect(url),
       fillScreen: async (page, on) => memory(page).fullScreenChanged.raise({ entered: on }),
+      begin: async (page) => {
+        const top = memory(page).topFrame;
+        if (top) contractProgram.run(host.pageHost(memory(page), top).host);
+      },
+      askTwice: async (page, text) => memory(page).ask({ text: text + text }),
       remember: async (page, text) => void memory(page).storage.data.set("text", text),
       recall: async (page) => memory(page).storage.data.get("text") ?? null,
       crash: (page) => memory(page).crash(),

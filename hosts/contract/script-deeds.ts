@@ -150,6 +150,12 @@ export const scriptDeeds: Omit<Deeds, "decide"> = {
     await page.devTools.send("Runtime.evaluate", { expression, userGesture: true, awaitPromise: true });
   },
 
+  async begin() {},
+
+  async askTwice(page, text) {
+    return run(page, `askTwice(${json(text)})`);
+  },
+
   async remember(page, text) {
     await run(page, `localStorage.setItem("text", ${json(text)}); 0`);
   },

@@ -1,6 +1,7 @@
-import type { PageHost, Sender } from "../../app/platform/bridge.ts";
+import type { PageHost, PagePort, Sender } from "../../app/platform/bridge.ts";
 import type { Plain } from "../../app/platform/events.ts";
 import { BridgeHub } from "../common/bridge-hub.ts";
+import type { LocalPort } from "../common/port.ts";
 import type { MemoryFrame } from "./frames.ts";
 import type { MemoryPage } from "./page.ts";
 
@@ -49,12 +50,26 @@ export function pageHostFor(bridge: MemoryBridge, page: MemoryPage, frame: Memor
       exposed[name] = functions;
     },
     pathOf: async (file) => ("path" in file && typeof file.path === "string" ? file.path : ""),
-    runInPage: () => {},
     // A page's script stands still here, which no test in the same process could end.
     ask: () => {
       throw new Error("The memory host cannot hold a script; use page.ask.");
     },
-    onPort: () => () => {},
+    onPort: (channel, listener) =>
+      page.portSent.listen((sent) => {
+        if (sent.channel === channel) listener(sent.data, [portIn(sent.port)]);
+      }),
   };
   return { host, exposed };
+}
+
+/** A port as scripts of a page have it. */
+function portIn(port: LocalPort): PagePort {
+  const own: PagePort = {
+    onmessage: null,
+    postMessage: (data) => port.post(data as Plain),
+    start: () => port.start(),
+    close: () => port.close(),
+  };
+  port.message.listen((event) => own.onmessage?.(event));
+  return own;
 }

@@ -1,6 +1,7 @@
 import type { Plain } from "../../app/platform/events.ts";
 import type { Platform } from "../../app/platform/platform.ts";
 import type { SchemeName } from "../../app/platform/schemes.ts";
+import { localPorts } from "../common/port.ts";
 import { type Answers, defaultAnswers } from "./answers.ts";
 import { MemoryApplication, type MemoryFacts, MemoryInstance } from "./application.ts";
 import { MemoryBridge, pageHostFor, type SpeakingFrame } from "./bridge.ts";
@@ -19,7 +20,6 @@ import {
 import type { MemoryFrame } from "./frames.ts";
 import { type Asked, Journal } from "./journal.ts";
 import { MemoryPage } from "./page.ts";
-import { memoryPorts } from "./ports.ts";
 import { MemoryStorage, MemoryStorages } from "./storage.ts";
 import { MemoryViews } from "./views.ts";
 import { MemoryWindows } from "./windows.ts";
@@ -61,7 +61,7 @@ export class MemoryHost implements Platform {
   readonly power = new MemoryPower();
   readonly encryption: MemoryEncryption;
   readonly updater: MemoryUpdater;
-  readonly ports = memoryPorts;
+  readonly ports = localPorts;
 
   readonly #journal = new Journal();
 

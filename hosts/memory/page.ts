@@ -4,12 +4,12 @@ import type { KeyPress, Page, PageOptions, Picture, PopupRequest } from "../../a
 import { refused } from "../common/asking.ts";
 import { goneError } from "../common/gone.ts";
 import { PageSignals } from "../common/page-signals.ts";
+import type { LocalPort } from "../common/port.ts";
 import { zoomWithin } from "../common/zoom.ts";
 import { MemoryDevTools } from "./devtools.ts";
 import { exchange } from "./exchange.ts";
 import { MemoryFrame } from "./frames.ts";
 import { loadError, PageLoads } from "./loads.ts";
-import type { MemoryPort } from "./ports.ts";
 import type { MemoryStorage } from "./storage.ts";
 import { MemoryOffer, type MemoryView } from "./views.ts";
 import type { MemoryWindow } from "./windows.ts";
@@ -28,7 +28,10 @@ export class MemoryPage extends PageSignals implements Page {
   /** What the application sent to this page, in order; `received` tells it as it comes. */
   readonly sent: { readonly event: string; readonly data: Plain }[] = [];
   readonly received = new Signal<{ readonly event: string; readonly data: Plain }>();
-  readonly ports: { readonly channel: string; readonly data: Plain; readonly port: MemoryPort }[] = [];
+  readonly ports: { readonly channel: string; readonly data: Plain; readonly port: LocalPort }[] = [];
+
+  /** A port arrives in the page. */
+  readonly portSent = new Signal<MemoryPage["ports"][number]>();
 
   /** The window that the page is in, as its own page or as a view. */
   owner: MemoryWindow | null = null;
@@ -169,10 +172,12 @@ export class MemoryPage extends PageSignals implements Page {
     this.received.raise({ event, data: copy });
   }
 
-  sendPort(channel: string, data: Plain, port: MemoryPort): void {
+  sendPort(channel: string, data: Plain, port: LocalPort): void {
     if (!this.#note("page.sendPort", { channel, data, port })) return;
-    this.ports.push({ channel, data: structuredClone(data), port });
+    const sent = { channel, data: structuredClone(data), port };
+    this.ports.push(sent);
     this.destroyed.listen(() => port.close());
+    this.portSent.raise(sent);
   }
 
   close(options: { readonly askPage: boolean }): void {

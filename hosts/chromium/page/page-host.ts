@@ -3,6 +3,7 @@ import type { Plain } from "../../../app/platform/events.ts";
 import { toWire } from "../wire.ts";
 import { answerExposedObject } from "./exposure.ts";
 import type { HostLine } from "./host-line.ts";
+import { CarriedPorts } from "./ports.ts";
 
 interface Waiting {
   resolve(value: unknown): void;
@@ -17,10 +18,12 @@ export class ChromiumPageHost implements PageHost {
   readonly #waiting = new Map<number, Waiting>();
   readonly #listeners = new Map<string, Set<(data: unknown) => void>>();
   readonly #files = new Map<number, object>();
+  readonly #ports: CarriedPorts;
   #lastId = 0;
 
   constructor(line: HostLine, secret: string) {
     this.#line = line;
+    this.#ports = new CarriedPorts(line);
     this.#secret = secret;
     // The main process fetches a file object by this name to learn its path.
     Reflect.set(globalThis, "hostFile", (id: number) => this.#files.get(id));
@@ -76,12 +79,8 @@ export class ChromiumPageHost implements PageHost {
     return window.prompt(this.#secret + toWire(value));
   }
 
-  runInPage(_code: string): void {
-    throw new Error("This host cannot run a function among the page's scripts yet.");
-  }
-
-  onPort(_channel: string, _listener: (data: unknown, ports: readonly PagePort[]) => void): () => void {
-    throw new Error("This host carries no message ports yet.");
+  onPort(channel: string, listener: (data: unknown, ports: readonly PagePort[]) => void): () => void {
+    return this.#ports.listen(channel, listener);
   }
 
   #ask(send: (id: number) => void): Promise<unknown> {

@@ -43,11 +43,6 @@ export const pageHost: PageHost = {
     }
   },
 
-  runInPage(code) {
-    // The engine takes the function's text into the page's world.
-    contextBridge.executeInMainWorld({ func: new Function(`(${code})()`) as () => unknown });
-  },
-
   ask(value) {
     const answer = ipcRenderer.sendSync("ask", value);
     return typeof answer === "string" ? answer : null;

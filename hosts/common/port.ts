@@ -2,17 +2,18 @@ import { Signal } from "../../app/core/signal.ts";
 import type { Plain } from "../../app/platform/events.ts";
 import type { Port, Ports } from "../../app/platform/ports.ts";
 
-export class MemoryPort implements Port {
+/** One end of a channel that stays in this process. What goes through it is copied. */
+export class LocalPort implements Port {
   readonly message = new Signal<{ readonly data: Plain }>();
   readonly closed = new Signal<void>();
 
-  #other: MemoryPort | null = null;
+  #other: LocalPort | null = null;
   readonly #waiting: Plain[] = [];
   #isStarted = false;
   #isClosed = false;
 
-  static pair(): readonly [MemoryPort, MemoryPort] {
-    const [one, other] = [new MemoryPort(), new MemoryPort()];
+  static pair(): readonly [LocalPort, LocalPort] {
+    const [one, other] = [new LocalPort(), new LocalPort()];
     one.#other = other;
     other.#other = one;
     return [one, other];
@@ -45,4 +46,4 @@ export class MemoryPort implements Port {
   }
 }
 
-export const memoryPorts: Ports = { createChannel: () => MemoryPort.pair() };
+export const localPorts: Ports = { createChannel: () => LocalPort.pair() };
