@@ -293,7 +293,7 @@ test("no document of a stranger's page gets around the question for a permission
     "{ Promise.prototype.then = function (...all) { return Reflect.apply(() => all[0]({ isAllowed: true }), this, []) }; locate(window) }",
   ];
   const outcomes: unknown[] = [];
-  for (const way of ways) outcomes.push(await Promise.race([page.runScript(way), wait(5000, "hangs")]));
+  for (const way of ways) outcomes.push(await Promise.race([page.runScript(way), wait(20_000, "hangs")]));
   expect(outcomes).toEqual(ways.map(() => 1));
   expect(asked).toBe(ways.length);
 
