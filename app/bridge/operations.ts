@@ -3,6 +3,7 @@
  * receives. The page script, the types of the main process's handlers and those of the pages are all made from this
  * table, so pages read it too: what it names lives in files without Node.js.
  */
+import type { DesktopAccountState } from "../account/account-state.ts";
 import type { BootActionResult, DesktopBootError, DesktopBootStatus } from "../core/boot-state.ts";
 import type { DesktopPreferencesSnapshot } from "../core/desktop-preferences-snapshot.ts";
 import type { DesktopGatewayConnectionSnapshot, GatewayState } from "../gateway/gateway-state.ts";
@@ -54,12 +55,14 @@ const onboardingRefusal = {
 };
 
 export const operations = {
-  getAccountState: from("accountPage").answers<unknown>(accountRefusal),
-  accountAction: from("accountPage", anything).answers<unknown>(accountRefusal),
-  selectAccountSource: from("accountPage", anything, anything).answers<unknown>(accountRefusal),
-  cancelAccountPrimaryActivation: from("accountPage", anything).answers<unknown>(accountRefusal),
-  selectAccountMediaSource: from("accountPage", anything, anything).answers<unknown>(accountRefusal),
-  openAccountLink: from("accountPage", anything).answers<unknown>(accountRefusal),
+  getAccountState: from("accountPage").answers<DesktopAccountState>(accountRefusal),
+  accountAction: from("accountPage", anything).answers<DesktopAccountState>(accountRefusal),
+  selectAccountSource: from("accountPage", anything, anything).answers<DesktopAccountState>(accountRefusal),
+  cancelAccountPrimaryActivation: from("accountPage", anything).answers<DesktopAccountState>(accountRefusal),
+  selectAccountMediaSource: from("accountPage", anything, anything).answers<DesktopAccountState>(
+    accountRefusal,
+  ),
+  openAccountLink: from("accountPage", anything).answers<void>(accountRefusal),
 
   isDesktopUpdateManaged: from("anyPage").answers<boolean>(),
   isAutoUpdateEnabled: from("anyPage").answers<boolean>(),
@@ -233,7 +236,7 @@ export const events = {
   onWindowHidden: event<undefined>("mainWindow"),
   onSessionDeepLink: event<string>("mainWindow"),
   onGatewayConnectionChanged: event<DesktopGatewayConnectionSnapshot>("mainWindow"),
-  onAccountState: event<unknown>("mainAndOnboardingWindow"),
+  onAccountState: event<DesktopAccountState>("mainAndOnboardingWindow"),
   onUpdateState: event<DesktopUpdateSnapshot>("everyWindow"),
   onRecoveryState: event<RecoveryStateSnapshot>("mainWindow"),
   onMigrationProgress: event<unknown>("everyWindow"),

@@ -5,6 +5,7 @@ import { afterEach, expect, it } from "vitest";
 import { settle } from "../../hosts/memory/fake-clock.ts";
 import { chooseEntry, createMemoryPlatform } from "../../hosts/memory/host.ts";
 import type { MemoryWindow } from "../../hosts/memory/windows.ts";
+import type { DesktopAccountState } from "../account/account-state.ts";
 import { DesktopPreferencesStore } from "../core/desktop-preferences-store.ts";
 import { ExitState } from "../core/exit-state.ts";
 import { en, type MessageKey } from "../core/messages/en.ts";
@@ -199,7 +200,7 @@ it("sends an event to the pages that it is for, and to no other", async () => {
   const { windows, open, openMain, openOnboarding } = desktop("linux");
   const pages = [await openMain(), openOnboarding(), open()].map(({ page }) => page);
   windows.send("onSessionDeepLink", "main");
-  windows.send("onAccountState", {});
+  windows.send("onAccountState", {} as DesktopAccountState);
   windows.send("onSystemResume", { source: "desktop-resume" });
   expect(pages.map(({ sent }) => sent.map(({ event }) => event))).toEqual([
     ["onSessionDeepLink", "onAccountState", "onSystemResume"],

@@ -40,7 +40,10 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
   const ground = createGround(application, process);
 
   const telemetry = createTelemetry(ground);
-  const accounts = createAccounts(ground);
+  const { accounts, handlers: accountHandlers } = createAccounts(ground, {
+    // Made further down: these go in a circle.
+    sendState: (state) => windows.send("onAccountState", state),
+  });
   const workbench = createWorkbench(ground, platform, {
     telemetry,
     // Made further down: these go in a circle.
@@ -109,7 +112,7 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     windowsInstallerActionsSupported: () => updates.windowsInstallerActionsSupported,
   });
   registerOperations(platform.bridge, (caller, sender) => checks.isTrusted(caller, sender), {
-    ...accounts.handlers,
+    ...accountHandlers,
     ...browserServer.handlers,
     ...display.handlers,
     ...fileHandlers(),
