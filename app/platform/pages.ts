@@ -97,7 +97,7 @@ export interface ConsoleMessage {
 /** What a page asked for when it wanted a new window. */
 export interface WindowRequest {
   readonly url: string;
-  /** What the page sends along. Where the engine loads the address itself, of a form perhaps only its type. */
+  /** What the page sends along. Where the engine loads the address itself, perhaps no more than a form's type. */
   readonly request: PopupRequest | null;
   /** Handed to `createView` by the function that answers. */
   readonly offer: PageOffer;

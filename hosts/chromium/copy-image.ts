@@ -8,9 +8,7 @@ import type { FoundImage } from "./wire.ts";
  */
 export async function copyImage(page: ChromiumPage, from: HostContext, x: number, y: number): Promise<void> {
   const found = (await run(from, `hostImageAt(${Number(x)}, ${Number(y)})`)) as FoundImage | null;
-  const owner = [...page.services.pages].find((other) => other === page.window?.page);
-  const top = owner?.topFrame;
-  const to = top && owner.target.contextOf(top.id);
+  const to = [...page.services.pages].find((other) => other === page.window?.page)?.topContext;
   if (!found || !to) return;
   // In another window, or in none, the browser would refuse.
   await to.session.send("Emulation.setFocusEmulationEnabled", { enabled: true });

@@ -266,6 +266,49 @@ test("a picture of an embedded page can be pasted in its window", async () => {
   window.destroy();
 });
 
+test("text travels between an embedded page and the system's clipboard, by key and by menu", async () => {
+  const { clipboard, menus, storages, views } = host.platform;
+  await storages.mainStorage.serve("pellowmarsh-app", async () => html(""));
+  const storage = storages.openStorage("texts");
+  await storage.serve("pellowmarsh-artifact", async () => html(`<textarea id="field">own</textarea>`));
+  const window = await openWindow();
+  const view = views.createView({ ...PAGE, storage });
+  view.bounds = { x: 0, y: 0, width: 300, height: 200 };
+  window.addView(view);
+  view.isVisible = true;
+  await view.page.load("pellowmarsh-artifact://one/");
+  await view.page.runScript("field.select()");
+  view.page.focus();
+  await until(() => view.page.isFocused);
+
+  const { devTools } = window.page;
+  devTools.attach("1.3");
+  const press = async (key: string) => {
+    const windowsVirtualKeyCode = key.toUpperCase().charCodeAt(0);
+    for (const type of ["rawKeyDown", "keyUp"]) {
+      await devTools.send("Input.dispatchKeyEvent", { type, key, windowsVirtualKeyCode, modifiers: 2 });
+    }
+  };
+  const written = () => view.page.runScript("field.value");
+  await press("c");
+  const permission = { name: "clipboard-read" };
+  await devTools.send("Browser.setPermission", { permission, setting: "granted" });
+  await devTools.send("Emulation.setFocusEmulationEnabled", { enabled: true });
+  const copied = () => window.page.runScript("navigator.clipboard.readText().catch(() => null)");
+  await until(async () => (await copied()) === "own");
+
+  clipboard.copyText("by key ");
+  await until(async () => (await copied()) === "by key ");
+  await press("v");
+  await until(async () => (await written()) === "by key ");
+  clipboard.copyText("by menu");
+  await until(async () => (await copied()) === "by menu");
+  menus.popUpMenu([{ kind: "command", command: "paste" }], window, null);
+  host.desk.waiting[0]?.press("Paste");
+  await until(async () => (await written()) === "by key by menu");
+  window.destroy();
+});
+
 test("alerts of an embedded page can be answered by somebody else, and refused once and for all", async () => {
   const storage = host.platform.storages.openStorage("alerts");
   await storage.serve("pellowmarsh-artifact", async () => html(""));

@@ -107,6 +107,7 @@ export class ChromiumMenus implements Menus {
     if (command === "quit") this.#deps.quit();
     else if (!page) return;
     else if (isEditing(command)) {
+      if (command === "paste" || command === "pasteAndMatchStyle") return page.place.paste(EDITING[command]);
       page.command("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [EDITING[command]] });
     } else if (command === "resetZoom") page.zoom = 1;
     else if (command === "zoomIn") page.zoom *= 1.2;

@@ -4,10 +4,10 @@ import type { FileManager } from "../../app/platform/file-manager.ts";
 import type { Boxes } from "./boxes.ts";
 import type { Browser, Target, TargetOwner } from "./browser.ts";
 import type { Browsers } from "./browsers.ts";
+import { copyText } from "./copy-text.ts";
 import type { Desk } from "./desk.ts";
 import { type Command, openCommands, revealCommands, runFirst } from "./desktop-commands.ts";
 import type { ChromiumStorages } from "./storage.ts";
-import type { ChromiumWindow } from "./window.ts";
 import type { ChromiumWindows } from "./windows.ts";
 import type { Words } from "./words.ts";
 
@@ -37,7 +37,7 @@ export class OutsideWorld implements Clipboard, FileManager {
     const { boxes, desk, windows, words } = this.#deps;
     desk.note("copyText", text);
     const window = windows.focused ?? windows.allWindows.at(-1) ?? null;
-    void copyIn(window, text).then((isCopied) =>
+    void copyText(window?.page.topContext, text).then((isCopied) =>
       isCopied ? undefined : boxes.tell(window, words.cannotCopy, text),
     );
   }
@@ -86,28 +86,5 @@ export class OutsideWorld implements Clipboard, FileManager {
     };
     browser.owners.set(target.id, owner);
     target.session.command("Runtime.runIfWaitingForDebugger");
-  }
-}
-
-/** The browser has the system's clipboard; only a page can put something there. */
-async function copyIn(window: ChromiumWindow | null, text: string): Promise<boolean> {
-  const top = window?.page.topFrame;
-  const context = top && window.page.target.contextOf(top.id);
-  if (!context) return false;
-  const expression = `{
-    addEventListener("beforecopy", (event) => event.preventDefault(), { capture: true, once: true });
-    addEventListener("copy", (event) => {
-      event.clipboardData.setData("text/plain", ${JSON.stringify(text)});
-      event.preventDefault();
-      event.stopImmediatePropagation();
-    }, { capture: true, once: true });
-    document.execCommand("copy");
-  }`;
-  try {
-    const where = { contextId: context.id, userGesture: true };
-    const { result } = await context.session.send("Runtime.evaluate", { expression, ...where });
-    return result.value === true;
-  } catch {
-    return false;
   }
 }

@@ -36,6 +36,8 @@ export interface PagePlace {
   readonly window: AppWindow | null;
   readonly hasKeyboard: boolean;
   giveKeyboard(): void;
+  /** Pastes from the system's clipboard; `command` is the engine's name of how. */
+  paste(command: string): void;
   /** Runs on at full speed while nobody sees it. */
   staysAwake: boolean;
   /** Sees to it that the browser can take the picture, also of a page that is hidden. */
@@ -152,6 +154,12 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     return this.#isDestroyed ? null : this.#top;
   }
 
+  /** The host's own world in the top frame's document. */
+  get topContext(): HostContext | null {
+    const top = this.topFrame;
+    return top && this.target.contextOf(top.id);
+  }
+
   get url(): string {
     return this.topFrame?.url ?? "";
   }
@@ -257,8 +265,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   }
 
   sendPort(channel: string, data: Plain, port: Port): void {
-    const top = this.topFrame;
-    this.ports.send(top && this.target.contextOf(top.id), channel, data, port);
+    this.ports.send(this.topContext, channel, data, port);
   }
 
   close({ askPage }: { readonly askPage: boolean }): void {
@@ -310,9 +317,8 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   }
 
   copyImageAt(x: number, y: number): void {
-    const top = this.topFrame;
     const isMenus = this.menu?.x === x && this.menu.y === y;
-    const context = isMenus ? this.menu?.context : top && this.target.contextOf(top.id);
+    const context = isMenus ? this.menu?.context : this.topContext;
     if (!context) return;
     copyImage(this, context, x, y).catch((error: Error) => this.services.log(`An image: ${error.message}`));
   }

@@ -1,6 +1,7 @@
 import type { Bounds } from "../../app/platform/events.ts";
 import type { View } from "../../app/platform/views.ts";
 import { refused } from "../common/asking.ts";
+import { copyText } from "./copy-text.ts";
 import { sendKey } from "./input.ts";
 import { ChromiumPage, type PageParts, type PagePlace } from "./page.ts";
 import { ViewWindow } from "./view-window.ts";
@@ -75,6 +76,18 @@ export class ChromiumView implements View, PagePlace {
     this.#isVisible = isVisible;
     this.#behind.isShown = isVisible;
     this.#window?.placeViews();
+  }
+
+  /** Through the page of the window, which shares the system's clipboard. */
+  paste(command: string): void {
+    const owner = this.#window;
+    const context = owner?.page.topContext;
+    if (!owner || !context) return;
+    const expression = `hostCatchPaste(${this.id})`;
+    context.session.send("Runtime.evaluate", { expression, contextId: context.id }).then(
+      () => owner.paste(command),
+      () => {},
+    );
   }
 
   set staysAwake(staysAwake: boolean) {
@@ -165,6 +178,10 @@ export class ChromiumView implements View, PagePlace {
       // The engine keeps this way out free, but not for keys that come from another program.
       if (this.#fillsScreen && press.key === "Escape") return this.#leaveFullScreen();
       this.page.keys.add(this.page.target.ready.then(({ session }) => sendKey(session, type, press, false)));
+    } else if (message.kind === "copied") {
+      void copyText(this.#window?.page.topContext, message.text);
+    } else if (message.kind === "viewPaste") {
+      this.#paste(message);
     } else if (message.kind === "viewText") {
       const { text, isComposing } = message;
       const end = text.length;
@@ -173,6 +190,18 @@ export class ChromiumView implements View, PagePlace {
     } else if (message.kind === "viewFocus") {
       this.#focusChanged(message.hasFocus);
     }
+  }
+
+  /** The page takes it from its own browser's clipboard, as after any other copy. */
+  #paste({ text, press }: Extract<FromPage, { kind: "viewPaste" }>): void {
+    if (press && refused(this.page.keyPressed, press)) return;
+    const paste = async () => {
+      const { session } = await this.page.target.ready;
+      if (text) await copyText(this.page.topContext, text);
+      if (press) return sendKey(session, "down", press, false);
+      await session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: ["Paste"] });
+    };
+    this.page.keys.add(paste());
   }
 
   #leaveFullScreen(): void {
@@ -195,6 +224,8 @@ export class ChromiumView implements View, PagePlace {
     this.#isDrawn = false;
     this.page.command("Page.stopScreencast");
     this.#tellOwner({ kind: "dropView", view: this.id });
+    // What has gone from the owner's page does not say that it has lost the keyboard.
+    this.#focusChanged(false);
   }
 
   #tellOwner(message: Parameters<ChromiumPage["tell"]>[0]): void {

@@ -219,6 +219,10 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
     for (const [order, view] of this.#views.entries()) view.place(order);
   }
 
+  paste(command: string): void {
+    this.page.command("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [command] });
+  }
+
   /** The browser's windows are never slowed down by their host. */
   staysAwake = true;
 

@@ -133,6 +133,13 @@ export type FromPage =
   | { readonly kind: "cursor"; readonly cursor: string }
   | { readonly kind: "viewPointer"; readonly view: number; readonly pointer: WirePointer }
   | { readonly kind: "viewKey"; readonly view: number; readonly type: "down" | "up"; readonly press: WireKey }
+  | { readonly kind: "copied"; readonly text: string }
+  | {
+      readonly kind: "viewPaste";
+      readonly view: number;
+      readonly text: string;
+      readonly press: WireKey | null;
+    }
   | { readonly kind: "viewText"; readonly view: number; readonly text: string; readonly isComposing: boolean }
   | { readonly kind: "viewFocus"; readonly view: number; readonly hasFocus: boolean }
   | { readonly kind: "viewDrawn"; readonly view: number; readonly frame: number };

@@ -25,6 +25,8 @@ export interface Deeds {
   askAsStranger(page: Page, path: string): Promise<void>;
   /** The page asks for a new window. */
   openWindow(page: Page, url: string): Promise<void>;
+  /** The user presses the mouse in the page, which then asks for a new window. */
+  pressToOpen(page: Page, url: string): Promise<void>;
   /** The page sends a form with this one field to its own origin, for a new window. */
   sendForm(page: Page, path: string, field: string): Promise<void>;
   /** What the page's document says. */

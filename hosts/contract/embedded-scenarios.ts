@@ -176,4 +176,22 @@ export const embeddedScenarios: readonly Scenario[] = [
       assert.equal(ends, 1);
     },
   },
+  {
+    name: "a press of the mouse is told before the page does anything about it",
+    async run(host) {
+      const { view } = await openView(host, "pressed");
+      const { page } = view;
+      const events: string[] = [];
+      page.mousePressed.listen(() => events.push("mouse"));
+      page.pressed.listen(() => events.push("press"));
+      page.onWindowRequest(() => {
+        events.push("window");
+        return "refuse";
+      });
+      await host.deeds.pressToOpen(page, `${HOME}popup`);
+      await until(() => events.includes("window"), "the page's wish");
+      assert.deepEqual(events.slice(0, events.indexOf("window")).sort(), ["mouse", "press"]);
+      page.close({ askPage: false });
+    },
+  },
 ];

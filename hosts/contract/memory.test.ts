@@ -107,6 +107,10 @@ describeHost("memory", async (): Promise<HostUnderTest> => {
         await memory(page).storage.answer(request);
       },
       openWindow: async (page, url) => void memory(page).openWindow(url),
+      pressToOpen: async (page, url) => {
+        memory(page).click();
+        memory(page).openWindow(url);
+      },
       sendForm: async (page, path, field) => {
         const body = new TextEncoder().encode(`field=${field}`);
         const url = new URL(path, page.url).href;

@@ -68,6 +68,15 @@ export const scriptDeeds: Omit<Deeds, "decide"> = {
     await run(page, `window.open(${json(url)}, "_blank"); 0`);
   },
 
+  async pressToOpen(page, url) {
+    await run(page, `addEventListener("mousedown", () => open(${json(url)}, "_blank")); 0`);
+    if (!page.devTools.isAttached) page.devTools.attach("1.3");
+    const common = { x: 5, y: 5, button: "left", clickCount: 1 };
+    for (const type of ["mousePressed", "mouseReleased"]) {
+      await page.devTools.send("Input.dispatchMouseEvent", { type, ...common });
+    }
+  },
+
   async sendForm(page, path, field) {
     await run(
       page,

@@ -1,6 +1,7 @@
 import { fromBase64, type WirePlace, type WirePointer } from "../wire.ts";
 import type { HostLine } from "./host-line.ts";
 import { describeKey } from "./keys.ts";
+import { isPasting, PasteCatcher } from "./paste-catcher.ts";
 
 /** What the browser gives a canvas so that an input method can write into it. */
 interface EditContext extends EventTarget {
@@ -26,9 +27,16 @@ export class ViewCanvases {
   readonly #place = document.createElement("pellowmarsh-views");
   readonly #root = this.#place.attachShadow({ mode: "closed" });
   readonly #canvases = new Map<number, Canvas>();
+  readonly #pastes: PasteCatcher;
 
   constructor(line: HostLine) {
     this.#line = line;
+    this.#pastes = new PasteCatcher(line, this.#root);
+    // For a menu's command; the key that follows then meets the field.
+    Reflect.set(globalThis, "hostCatchPaste", (view: number) => {
+      const element = this.#canvases.get(view)?.element;
+      if (element) this.#pastes.catch(view, element, null);
+    });
     line.listen((message) => {
       if (message.kind === "placeView") this.#put(message.place);
       else if (message.kind === "dropView") this.#drop(message.view);
@@ -127,14 +135,20 @@ export class ViewCanvases {
   #passKeys(view: number, element: HTMLCanvasElement): void {
     const tell = (text: string, isComposing: boolean) =>
       this.#line.tell({ kind: "viewText", view, text, isComposing });
-    element.addEventListener("focus", () => this.#line.tell({ kind: "viewFocus", view, hasFocus: true }));
-    element.addEventListener("blur", () => this.#line.tell({ kind: "viewFocus", view, hasFocus: false }));
+    for (const name of ["focus", "blur"] as const) {
+      element.addEventListener(name, () => {
+        if (!this.#pastes.isOpen) this.#line.tell({ kind: "viewFocus", view, hasFocus: name === "focus" });
+      });
+    }
     for (const [name, type] of [
       ["keydown", "down"],
       ["keyup", "up"],
     ] as const) {
       element.addEventListener(name, (event) => {
         if (event.isComposing || event.key === "Process") return;
+        if (type === "down" && isPasting(event)) {
+          return this.#pastes.catch(view, element, describeKey(event));
+        }
         event.preventDefault();
         this.#line.tell({ kind: "viewKey", view, type, press: describeKey(event) });
       });

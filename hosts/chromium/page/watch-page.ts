@@ -41,6 +41,7 @@ export function watchPage(line: HostLine, place: "window" | "view"): void {
       }
     });
   }
+  if (place === "view") watchCopies(line);
   if (window !== window.top) return;
 
   document.addEventListener("fullscreenchange", () =>
@@ -67,6 +68,18 @@ export function watchPage(line: HostLine, place: "window" | "view"): void {
   );
   // The question that follows is the only moment at which closing can still be stopped.
   addEventListener("beforeunload", (event) => event.preventDefault());
+}
+
+/** The browser of embedded pages has a clipboard of its own, so that of the system has to be told. */
+function watchCopies(line: HostLine): void {
+  for (const name of ["copy", "cut"] as const) {
+    addEventListener(name, (event) => {
+      if (!event.isTrusted) return;
+      const chosen = event.defaultPrevented && event.clipboardData?.getData("text/plain");
+      const text = chosen || String(getSelection() ?? "") || selectionOfField(event.target);
+      if (text) line.tell({ kind: "copied", text });
+    });
+  }
 }
 
 /** A frame forgets which of its fields had the focus while a menu of the window above it has the keyboard. */
