@@ -47,20 +47,28 @@ describe("the slots for browser tabs", () => {
 describe("two loads of one tab", () => {
   it("lets the newer one win, and the older one change nothing more", async () => {
     await bench.openTab("tab");
-    const held = bench.holdLoads();
+    const page = bench.page("tab");
+    const load = page.load.bind(page);
+    let failFirst = (_error: Error) => {};
+    page.load = () =>
+      new Promise((_, reject) => {
+        failFirst = reject;
+      });
     const first = bench.navigate("tab", "navigate", { url: `${SITE}first` });
+    page.load = load;
+    const held = bench.holdLoads();
     const second = bench.navigate("tab", "navigate", { url: `${SITE}second` });
     expect(await first).toEqual({
       ok: false,
       message: "Another navigation replaced this request. Inspect the current tab.",
     });
-    held[0]?.fail("ERR_NAME_NOT_RESOLVED", -105);
+    failFirst(Object.assign(new Error("late"), { code: "ERR_NAME_NOT_RESOLVED", number: -105 }));
     await settle();
     expect(bench.record("tab")).toMatchObject({
       browserNavigationError: undefined,
       browserPreviousDocument: { url: SITE, ready: true },
     });
-    held[1]?.finish();
+    held[0]?.finish();
     expect(await second).toEqual({ ok: true });
     expect(bench.state("tab")).toMatchObject({ url: `${SITE}second`, pageState: "ready", canGoBack: true });
   });
