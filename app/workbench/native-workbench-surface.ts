@@ -58,7 +58,7 @@ export interface NativeWorkbenchSurfaceManagerOptions {
   getPrivilegedGatewayUrl(): string | null;
   /** The main window, which owns every new surface. */
   getWindow(): AppWindow | null;
-  /** Hears every event at once, in the middle of the manager's work, and must not call back. */
+  /** Hears every event at once, in the middle of the manager's work. */
   emit(event: NativeWorkbenchSurfaceEvent): void;
   readonly permissionTimeoutMs?: number;
   readonly authenticationTimeoutMs?: number;
@@ -68,7 +68,7 @@ export interface NativeWorkbenchSurfaceManagerOptions {
  * Owns every page that is embedded in the main window: HTML artifacts, artifact previews and browser tabs.
  *
  * The class holds the state. What happens to it is written down by topic, one file each, in functions that take the manager
- * and the record; the methods here only lead there. Topics reach each other through these methods, never by import.
+ * and the record; the methods here only lead there. Topics reach each other through them, and import only small helpers.
  * `surface-record.ts` lists what is known of a surface, `surface-events.ts` what the Control UI hears.
  */
 export class NativeWorkbenchSurfaceManager {
