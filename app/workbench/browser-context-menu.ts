@@ -6,7 +6,7 @@ import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.t
 import { speaksChinese } from "./question-language.ts";
 import { httpUrl } from "./surface-addresses.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
-import { endUnseenTab } from "./unseen-tabs.ts";
+import { endTabInVain, endUnseenTab } from "./unseen-tabs.ts";
 
 /** What the menu may do for its tab. */
 export interface BrowserContextMenuActions {
@@ -104,7 +104,7 @@ export function browserContextMenuTemplate(
 /** The Control UI hears of the tab as soon as it has something to show, and places it. */
 async function openRelated(
   manager: NativeWorkbenchSurfaceManager,
-  { scopeId, targetRef }: NativeWorkbenchSurfaceRecord,
+  { contents, scopeId, targetRef }: NativeWorkbenchSurfaceRecord,
   url: string,
 ): Promise<void> {
   const surfaceId = `browser-${randomUUID()}`;
@@ -114,5 +114,8 @@ async function openRelated(
     { context: { sessionKey: scopeId, targetRef }, manualDownload: true, opensHidden: true },
   );
   const opened = manager.surfaces.get(surfaceId);
-  if (opened && !opened.contents.isLoading) endUnseenTab(manager, opened);
+  if (!opened) return;
+  // Its page may still wait for a login.
+  if (opened.contents.isLoading) endTabInVain(manager, opened, contents);
+  else endUnseenTab(manager, opened);
 }

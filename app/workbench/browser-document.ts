@@ -11,7 +11,7 @@ import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
  */
 
 /** How long the engine may take to hand a file over after it has ended the navigation. */
-const DOWNLOAD_HANDOVER_MS = 5000;
+export const DOWNLOAD_HANDOVER_MS = 5000;
 
 export interface LoadOptions {
   /** The referrer and form of a popup's first document. */

@@ -7,7 +7,7 @@ import { confirmPopup } from "./link-questions.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { httpUrl, withoutCredentials } from "./surface-addresses.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
-import { endUnseenPopup } from "./unseen-tabs.ts";
+import { endTabInVain } from "./unseen-tabs.ts";
 
 /** How long a press in a page is a reason for a new window. */
 const POPUP_GESTURE_WINDOW_MS = 5000;
@@ -89,7 +89,7 @@ function adoptPopup(
   manager.setPhysicalVisibility(popup, false);
   owner.addView(popup.view);
   pageDriver?.invalidate();
-  endUnseenPopup(manager, popup, contents);
+  endTabInVain(manager, popup, contents);
   // Until the engine has the page back, nothing can be said to it.
   setImmediate(async () => {
     if (!manager.isCurrent(popup)) return;

@@ -5,10 +5,9 @@
  */
 import { BROWSER_BLANK_URL } from "../browser/browser-action-contract.ts";
 import type { Page } from "../platform/pages.ts";
+import { DOWNLOAD_HANDOVER_MS } from "./browser-document.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
-
-const HANDOVER_MS = 5000;
 
 function isUnseen({ browserOpenedHidden, popupAnnounced }: NativeWorkbenchSurfaceRecord): boolean {
   return browserOpenedHidden && !popupAnnounced;
@@ -33,22 +32,26 @@ export function endUnseenTab(
 }
 
 /**
- * Ends a popup whose address brings no document, and an empty one that nobody can write into any more. The engine may hand
- * over a file some time after it has ended the navigation, and wants the page until then.
+ * Ends a tab whose address brings no document, and an empty one whose opener has gone: nobody else could write into it. The
+ * engine may hand over a file some time after it has ended the navigation, and wants the page until then.
  */
-export function endUnseenPopup(
+export function endTabInVain(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   opener: Page,
 ): void {
-  const { contents } = record;
+  const { contents, documentUrl } = record;
+  let isEmpty = documentUrl === BROWSER_BLANK_URL;
   let stopClock = () => {};
+  contents.navigationStarted.listen(({ isTopFrame, url }) => {
+    if (isTopFrame && url !== BROWSER_BLANK_URL) isEmpty = false;
+  });
   contents.loadingChanged.listen(() => {
     stopClock();
-    if (contents.isLoading || record.documentUrl === BROWSER_BLANK_URL) return;
-    stopClock = manager.options.clock.after(HANDOVER_MS, () => endUnseenTab(manager, record));
+    if (isEmpty || contents.isLoading) return;
+    stopClock = manager.options.clock.after(DOWNLOAD_HANDOVER_MS, () => endUnseenTab(manager, record));
   });
   opener.destroyed.listen(() => {
-    if (!contents.isLoading) endUnseenTab(manager, record);
+    if (isEmpty) endUnseenTab(manager, record);
   });
 }
