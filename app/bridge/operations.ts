@@ -6,6 +6,15 @@
 import type { DesktopAccountState } from "../account/account-state.ts";
 import type { BootActionResult, DesktopBootError, DesktopBootStatus } from "../core/boot-state.ts";
 import type { DesktopPreferencesSnapshot } from "../core/desktop-preferences-snapshot.ts";
+import {
+  type FileSaveResult,
+  type NativeAttachmentImportReceipt,
+  type NativeAttachmentMetadata,
+  type OpenArtifactResult,
+  parseLocalPathRequest,
+  parseNativeAttachmentContext,
+  parseSourceFileActionRequest,
+} from "../files/file-requests.ts";
 import type { DesktopGatewayConnectionSnapshot, GatewayState } from "../gateway/gateway-state.ts";
 import {
   parseRecoveryPlace,
@@ -97,25 +106,41 @@ export const operations = {
     preferencesRefusal,
   ),
 
-  openArtifact: from("mainWindowPage", anything).answers<unknown>(),
-  saveArtifact: from("mainWindowControl", anything).answers<unknown>({
+  openArtifact: from("mainWindowControl", anything).answers<OpenArtifactResult>({
+    fails: "Untrusted artifact request.",
+  }),
+  saveArtifact: from("mainWindowControl", anything).answers<FileSaveResult>({
     fails: "Untrusted file save request.",
   }),
-  saveAttachment: from("mainWindowControl", anything).answers<unknown>({
+  saveAttachment: from("mainWindowControl", anything).answers<FileSaveResult>({
     fails: "Untrusted attachment save request.",
   }),
-  sourceFileAction: from("controlUi", anything).answers<unknown>({ fails: "Untrusted source file request." }),
-  workspaceFileAction: from("controlUi", anything).answers<unknown>({
+  sourceFileAction: from("controlUi", parseSourceFileActionRequest).answers<void>({
+    fails: "Untrusted source file request.",
+  }),
+  workspaceFileAction: from("controlUi", anything).answers<{ readonly ok: true }>({
     fails: "Untrusted workspace file request.",
   }),
-  chooseLocalFilePaths: from("controlUi", anything).answers<unknown>({
+  chooseLocalFilePaths: from("controlUi", parseLocalPathRequest).answers<readonly string[]>({
     fails: "Untrusted local path request",
   }),
-  chooseAttachments: from("controlUi", anything).answers<unknown>(attachmentRefusal),
-  selectAttachmentFile: from("controlUi", anything, anything).answers<unknown>(attachmentRefusal),
-  importAttachmentSelection: from("controlUi", anything, anything).answers<unknown>(attachmentRefusal),
-  cancelAttachmentSelections: from("controlUi").answers<unknown>(attachmentRefusal),
-  chooseProjectDirectory: from("controlUi", anything).answers<unknown>({ answers: null }),
+  chooseAttachments: from("controlUi", parseNativeAttachmentContext).answers<
+    readonly NativeAttachmentMetadata[]
+  >(attachmentRefusal),
+  selectAttachmentFile: from(
+    "controlUi",
+    parseNativeAttachmentContext,
+    anything,
+  ).answers<NativeAttachmentMetadata>(attachmentRefusal),
+  importAttachmentSelection: from(
+    "controlUi",
+    parseNativeAttachmentContext,
+    anything,
+  ).answers<NativeAttachmentImportReceipt>(attachmentRefusal),
+  cancelAttachmentSelections: from("controlUi").answers<void>(attachmentRefusal),
+  chooseProjectDirectory: from("controlUi", anything).answers<{ readonly path: string } | null>({
+    answers: null,
+  }),
 
   getWorkbenchCapabilities: from("controlUi").answers<NativeWorkbenchCapabilities>(workbenchRefusal),
   createArtifactPreviewLease: from("controlUi", anything).answers<ArtifactPreviewLeaseResult>(

@@ -33,7 +33,8 @@ export interface Dialogs {
   choosePaths(
     window: AppWindow | null,
     options: {
-      readonly title: string;
+      /** The system's own when left out. */
+      readonly title?: string;
       readonly kind: "files" | "folder";
       readonly startFolder?: string;
       /** macOS. */

@@ -5,7 +5,7 @@ import { SenderChecks } from "../bridge/sender-checks.ts";
 import { createBrowserServer } from "../browser/browser-server.ts";
 import { createGround } from "../core/ground.ts";
 import { DESKTOP_RENDERER_SCHEME } from "../core/renderer-address.ts";
-import { fileHandlers } from "../files/file-actions.ts";
+import { createFiles } from "../files/files.ts";
 import { createGateway } from "../gateway/gateway.ts";
 import { isForeignGateway } from "../gateway/gateway-state.ts";
 import { createMaintenance } from "../maintenance/maintenance.ts";
@@ -96,6 +96,10 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     gateway,
     openOrResumeDesktopApp: () => opening.openOrResumeDesktopApp(),
   });
+  const files = createFiles(ground, platform, {
+    gateway,
+    currentMainWindow: () => windows.currentMainWindow(),
+  });
   const leaving = createQuit(ground, platform, {
     ...rooms,
     gateway,
@@ -115,7 +119,7 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     ...accountHandlers,
     ...browserServer.handlers,
     ...display.handlers,
-    ...fileHandlers(),
+    ...files.handlers,
     ...gatewayHandlers,
     ...leaving.handlers,
     ...maintenance.handlers,

@@ -52,10 +52,10 @@ export class ChromiumDialogs implements Dialogs {
   choosePaths(
     window: AppWindow | null,
     {
-      title,
+      title = this.#deps.words.open,
       kind,
       startFolder = homedir(),
-    }: { readonly title: string; readonly kind: "files" | "folder"; readonly startFolder?: string },
+    }: { readonly title?: string; readonly kind: "files" | "folder"; readonly startFolder?: string },
   ): Promise<readonly string[]> {
     return this.#deps.boxes.choose(window, { title, path: join(startFolder, sep), wants: kind, endings: [] });
   }

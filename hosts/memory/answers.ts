@@ -28,7 +28,7 @@ export interface Answers {
     window: AppWindow | null,
   ): Later<string | null>;
   choosePaths(
-    options: { readonly title: string; readonly kind: "files" | "folder"; readonly startFolder?: string },
+    options: { readonly title?: string; readonly kind: "files" | "folder"; readonly startFolder?: string },
     window: AppWindow | null,
   ): Later<readonly string[]>;
   /** Whether the user leaves a page that wants to stay. */

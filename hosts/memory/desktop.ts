@@ -60,7 +60,7 @@ export class MemoryDialogs implements Dialogs {
   async choosePaths(
     window: AppWindow | null,
     options: {
-      readonly title: string;
+      readonly title?: string;
       readonly kind: "files" | "folder";
       readonly startFolder?: string;
       readonly canCreate?: boolean;

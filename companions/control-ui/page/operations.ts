@@ -160,7 +160,6 @@ export const rooms: readonly Room[] = [
   {
     name: "Files",
     about: "Opens, saves and attaches files with the system's own dialogs.",
-    isMissing: true,
     operations: {
       openArtifact: ["Opens a file in its program.", { data: "", name: "note.txt", mime: "text/plain" }],
       saveArtifact: ["Asks where to, and saves it.", { data: "", name: "note.txt" }],

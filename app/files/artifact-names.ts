@@ -1,0 +1,46 @@
+import { posix, win32 } from "node:path";
+
+/** Under which name an artifact is opened: its ending decides which program does it. */
+
+const MIME_EXTENSIONS: Readonly<Record<string, string>> = {
+  "application/pdf": ".pdf",
+  "text/html": ".html",
+  "application/xhtml+xml": ".xhtml",
+  "text/plain": ".txt",
+  "text/markdown": ".md",
+  "text/csv": ".csv",
+  "application/json": ".json",
+  "application/xml": ".xml",
+  "text/xml": ".xml",
+  "application/zip": ".zip",
+  "image/png": ".png",
+  "image/jpeg": ".jpg",
+  "image/gif": ".gif",
+  "image/webp": ".webp",
+  "image/svg+xml": ".svg",
+};
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: no file name may have them.
+const FORBIDDEN = /[/\\:*?<>|"\u0000-\u001f]+/g;
+
+/** Dots stay, also the first: something else comes before the name. */
+export function safeArtifactFileName(name: unknown, platform: NodeJS.Platform = process.platform): string {
+  const { basename } = platform === "win32" ? win32 : posix;
+  return (
+    basename(String(name ?? ""))
+      .trim()
+      .replace(FORBIDDEN, "_") || "artifact"
+  );
+}
+
+function artifactMimeKey(mime: unknown): string {
+  const [type = ""] = String(mime ?? "").split(";");
+  return type.trim().toLowerCase();
+}
+
+/** What the name still needs. Any other dot may belong to a version or a date. */
+export function artifactExtension(name: string, mime: unknown): string {
+  const isComplete = Object.values(MIME_EXTENSIONS).some((ending) => name.toLowerCase().endsWith(ending));
+  const key = artifactMimeKey(mime);
+  return !isComplete && Object.hasOwn(MIME_EXTENSIONS, key) ? (MIME_EXTENSIONS[key] ?? "") : "";
+}

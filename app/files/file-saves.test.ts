@@ -1,0 +1,98 @@
+import { readFileSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { suggestedFileName } from "./file-names.ts";
+import { sha256, TestFiles } from "./testing.ts";
+
+let files: TestFiles;
+beforeEach(async () => {
+  files = await new TestFiles().start();
+  files.write("report.pdf", "what was there");
+  files.host.answers.chooseSavePath = () => join(files.folder, "report.pdf");
+});
+afterEach(() => files.end());
+
+const CONTENT = Buffer.alloc(200_000, "The report. ");
+const REQUEST = {
+  gatewayInstanceId: "launch",
+  sessionKey: "main",
+  sha256: sha256(CONTENT),
+  name: "report.pdf",
+};
+const saved = () => readFileSync(join(files.folder, "report.pdf"));
+
+it("saves an attachment whole, for its user alone", async () => {
+  files.answer = (_, response) => response.end(CONTENT);
+  expect(await files.call("saveAttachment", REQUEST)).toEqual({ status: "saved" });
+  expect(saved().equals(CONTENT)).toBe(true);
+  expect(statSync(join(files.folder, "report.pdf")).mode & 0o777).toBe(0o600);
+  expect(files.names).toEqual(["report.pdf"]);
+});
+
+/** Sends half of it, and the rest when there is a part file to lose. */
+function interrupt(happens: () => void) {
+  files.answer = async (_, response) => {
+    response.write(CONTENT.subarray(0, 100_000));
+    while (files.names.length === 1) await new Promise((resolve) => setTimeout(resolve, 5));
+    happens();
+    response.write(CONTENT.subarray(100_000));
+  };
+}
+
+it.each([
+  ["its bytes are others", () => (files.answer = (_, response) => void response.end("something else"))],
+  ["the gateway has none", () => (files.answer = (_, response) => void response.writeHead(404).end("{}"))],
+  ["the page goes away", () => interrupt(() => files.window.page.destroyed.raise())],
+  ["the page shows something else", () => interrupt(() => (files.isTrusted = false))],
+  [
+    "another gateway takes over",
+    () => interrupt(() => (files.snapshot = { ...files.snapshot, authToken: "b" })),
+  ],
+  ["the transfer stalls", () => interrupt(() => void files.clock.advance(300_000))],
+])("leaves everything as it was when %s", async (_, prepare) => {
+  prepare();
+  await expect(files.call("saveAttachment", REQUEST)).rejects.toThrow(/^Attachment save failed$/);
+  expect(saved().toString()).toBe("what was there");
+  expect(files.names).toEqual(["report.pdf"]);
+});
+
+it("asks the gateway for nothing when the user or the request is not clear", async () => {
+  files.host.answers.chooseSavePath = () => null;
+  expect(await files.call("saveAttachment", REQUEST)).toEqual({ status: "cancelled" });
+  const wrong = [
+    { sha256: REQUEST.sha256.toUpperCase() },
+    { path: "/etc/passwd" },
+    { gatewayInstanceId: "old" },
+  ];
+  for (const change of wrong) {
+    await expect(files.call("saveAttachment", { ...REQUEST, ...change })).rejects.toThrow(
+      "Attachment save failed",
+    );
+  }
+  expect([files.asked.length, files.host.asked("chooseSavePath").length]).toEqual([0, 1]);
+});
+
+it("saves exactly the bytes of an artifact, or leaves nothing behind", async () => {
+  const { buffer } = Uint8Array.from(Buffer.from("<artifact>"));
+  for (const data of [new DataView(buffer, 1, 8), new Uint8Array(buffer, 1, 8), buffer.slice(1, 9)]) {
+    files.write("report.pdf", "");
+    expect(await files.call("saveArtifact", { data, name: "a/b.txt" })).toEqual({ status: "saved" });
+    expect(saved().toString()).toBe("artifact");
+  }
+  expect(files.host.asked("chooseSavePath")).toMatchObject(Array(3).fill({ suggested: "b.txt" }));
+  await expect(files.call("saveArtifact", { data: "text" })).rejects.toThrow("Invalid file data");
+  files.host.answers.chooseSavePath = () => files.folder;
+  await expect(files.call("saveArtifact", { data: buffer })).rejects.toThrow();
+  expect(files.names).toEqual(["report.pdf"]);
+});
+
+it.each([
+  ["C:\\Users\\ann\\plan.md", "plan.md"],
+  ["../../.profile", "profile"],
+  ['a<b>:c|d?*"e\n.txt', "a_b__c_d___e_.txt"],
+  ["...", "file"],
+  [undefined, "file"],
+  [`${"报告".repeat(60)}.final.pdf`, `${"报告".repeat(41)}报.pdf`],
+])("suggests for %j the name %s", (name, expected) => {
+  expect(suggestedFileName(name, "file")).toBe(expected);
+});

@@ -1,0 +1,138 @@
+import { createHash, randomUUID } from "node:crypto";
+import { rmSync } from "node:fs";
+import { type FileHandle, open, rename, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { isArrayBuffer } from "node:util/types";
+import type { Clock } from "../core/clock.ts";
+import { recordOf } from "../core/record.ts";
+import { suggestedFileName } from "./file-names.ts";
+import { type FileSaveResult, parseAttachmentSaveRequest } from "./file-requests.ts";
+import {
+  gatewayHeaders,
+  isLoopback,
+  isSameConnection,
+  type OwnedGatewayConnection,
+} from "./owned-gateway.ts";
+
+const TRANSFER_LIMIT_MS = 5 * 60_000;
+const SLICE_BYTES = 65_536;
+
+/** Asks the user where to; null when the user has thought better of it. */
+export type ChoosePath = (suggested: string) => Promise<string | null>;
+
+export interface AttachmentSaveDeps {
+  readonly clock: Clock;
+  readonly fetch: typeof fetch;
+  readonly choosePath: ChoosePath;
+  /** Aborts when the page goes that has asked. */
+  readonly signal: AbortSignal;
+  connection(): OwnedGatewayConnection | null;
+}
+
+/** Saves files where the user wants them: whole, or not at all. What is there already stays until the new one is complete. */
+export class FileSaves {
+  /** Files that are being written, beside the place where they will be. */
+  readonly #parts = new Set<string>();
+
+  async saveArtifactFile(payload: unknown, choosePath: ChoosePath): Promise<FileSaveResult> {
+    const { data, name } = recordOf(payload) ?? {};
+    const bytes = bytesOf(data);
+    const destination = await choosePath(suggestedFileName(name, "file"));
+    if (!destination) return { status: "cancelled" };
+    await this.#replace(destination, (file) => file.writeFile(bytes));
+    return { status: "saved" };
+  }
+
+  /** The bytes go from the gateway to the disk, and are checked on the way. */
+  async saveAttachmentFile(
+    request: unknown,
+    { choosePath, clock, connection, fetch, signal }: AttachmentSaveDeps,
+  ): Promise<FileSaveResult> {
+    const { gatewayInstanceId, sessionKey, sha256, name } = parseAttachmentSaveRequest(request);
+    const gateway = connection();
+    if (gateway?.instanceId !== gatewayInstanceId || !isLoopback(gateway))
+      throw new Error("Gateway unavailable");
+    const stop = new AbortController();
+    const assertCurrent = () => {
+      signal.throwIfAborted();
+      stop.signal.throwIfAborted();
+      if (!isSameConnection(gateway, connection(), ["instanceId", "profile", "url", "authToken"])) {
+        throw new Error("Gateway changed");
+      }
+    };
+    assertCurrent();
+    const destination = await choosePath(suggestedFileName(name, "attachment"));
+    if (!destination) return { status: "cancelled" };
+    assertCurrent();
+
+    const abort = () => stop.abort();
+    signal.addEventListener("abort", abort);
+    const stopClock = clock.after(TRANSFER_LIMIT_MS, abort);
+    try {
+      const { body, ok } = await fetch(new URL(`/api/v1/attachments/${sha256}`, gateway.url), {
+        headers: gatewayHeaders(gateway, sessionKey),
+        redirect: "error",
+        signal: stop.signal,
+      });
+      if (!ok || !body) throw new Error("Attachment unavailable");
+      assertCurrent();
+      await this.#replace(
+        destination,
+        async (file) => {
+          const hash = createHash("sha256");
+          for await (const chunk of body) {
+            for (let start = 0; start < chunk.length; start += SLICE_BYTES) {
+              assertCurrent();
+              const slice = chunk.subarray(start, start + SLICE_BYTES);
+              hash.update(slice);
+              await file.appendFile(slice);
+            }
+          }
+          if (hash.digest("hex") !== sha256) throw new Error("Attachment integrity mismatch");
+        },
+        assertCurrent,
+      );
+    } finally {
+      stopClock();
+      signal.removeEventListener("abort", abort);
+      // Lets go of whatever the gateway would still send.
+      abort();
+    }
+    return { status: "saved" };
+  }
+
+  /** For the exit, which waits for nobody: what is not complete by now never will be. */
+  dropParts(): void {
+    for (const part of this.#parts) rmSync(part, { force: true });
+  }
+
+  async #replace(
+    destination: string,
+    write: (file: FileHandle) => Promise<void>,
+    assertCurrent: () => void = () => {},
+  ): Promise<void> {
+    const part = join(dirname(destination), `.pellowmarsh-save-${randomUUID()}.part`);
+    const file = await open(part, "wx", 0o600);
+    this.#parts.add(part);
+    try {
+      await write(file);
+      await file.sync();
+      await file.close();
+      assertCurrent();
+      await rename(part, destination);
+    } catch (error) {
+      await file.close().catch(() => {});
+      await rm(part, { force: true }).catch(() => {});
+      throw error;
+    } finally {
+      this.#parts.delete(part);
+    }
+  }
+}
+
+/** The bytes that a page has passed, never copied: they can be hundreds of megabytes. */
+export function bytesOf(data: unknown): Uint8Array {
+  if (ArrayBuffer.isView(data)) return new Uint8Array(data.buffer, data.byteOffset, data.byteLength);
+  if (isArrayBuffer(data)) return new Uint8Array(data);
+  throw new Error("Invalid file data");
+}

@@ -1,0 +1,48 @@
+import { randomUUID } from "node:crypto";
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { messageOf } from "../core/message-of.ts";
+import { recordOf } from "../core/record.ts";
+import type { FileManager } from "../platform/file-manager.ts";
+import type { ArtifactFolder } from "./artifact-folder.ts";
+import { artifactExtension, safeArtifactFileName } from "./artifact-names.ts";
+import { fitFileName, MAX_NAME_BYTES } from "./file-names.ts";
+import type { OpenArtifactResult } from "./file-requests.ts";
+import { bytesOf } from "./file-saves.ts";
+
+export interface ArtifactOpenerDeps {
+  readonly folder: ArtifactFolder;
+  readonly fileManager: Pick<FileManager, "openPath">;
+}
+
+/** Opens what a page shows in the program that the user has for it. */
+export class ArtifactOpener {
+  readonly #deps: ArtifactOpenerDeps;
+  /** They stay for as long as this application runs: other programs may still show them. */
+  readonly #openedArtifactPaths = new Set<string>();
+
+  constructor(deps: ArtifactOpenerDeps) {
+    this.#deps = deps;
+  }
+
+  async openArtifactWithDefaultApp(request: unknown): Promise<OpenArtifactResult> {
+    const { data, name, mime } = recordOf(request) ?? {};
+    if (data === undefined || data === null) return { ok: false, message: "No artifact data to open." };
+    try {
+      const bytes = bytesOf(data);
+      const { fileManager, folder } = this.#deps;
+      const directory = await folder.path();
+      void folder.prune((path) => this.#openedArtifactPaths.has(path));
+      const cleaned = safeArtifactFileName(name);
+      const before = `${randomUUID()}-`;
+      const fitting = fitFileName(cleaned + artifactExtension(cleaned, mime), MAX_NAME_BYTES - before.length);
+      const path = join(directory, before + fitting);
+      await writeFile(path, bytes, { mode: 0o600, flag: "wx" });
+      this.#openedArtifactPaths.add(path);
+      const failure = await fileManager.openPath(path);
+      return failure ? { ok: false, message: failure } : { ok: true };
+    } catch (error) {
+      return { ok: false, message: messageOf(error) };
+    }
+  }
+}
