@@ -96,13 +96,7 @@ export function watchSession(page: ChromiumPage, session: Session): void {
   followRequests(page, session);
   session.on("Page.javascriptDialogOpening", (dialog) => page.dialogs.opened(session, dialog));
   session.on("Page.javascriptDialogClosed", ({ result }) => page.dialogs.closed(result));
-  session.on("Page.windowOpen", ({ url }) => {
-    const form = page.sentForm?.url === url ? page.sentForm : null;
-    // The browser sends what is in it by itself.
-    const request = form && { form: { contentType: form.contentType, body: new Uint8Array() } };
-    page.popup = { url: addressToShell(url), request };
-    page.sentForm = null;
-  });
+  session.on("Page.windowOpen", ({ url }) => page.popups.asked(url));
   watchConsole(page, session);
 }
 
@@ -202,7 +196,7 @@ export function receiveFromPage(page: ChromiumPage, message: FromPage, context: 
     page.zoom = zoomStep(page.zoom, message.direction);
     page.zoomChanged.raise();
   } else if (message.kind === "form") {
-    page.sentForm = message.form;
+    page.popups.sentForm = message.form;
   } else if (message.kind === "menu") {
     page.menu = { x: message.menu.x, y: message.menu.y, context };
     page.menuPlace = page.place.kind === "window" ? message.place : null;

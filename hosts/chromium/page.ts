@@ -1,5 +1,5 @@
 import type { Plain } from "../../app/platform/events.ts";
-import type { Page, PageOptions, Picture, PopupRequest, WindowRequest } from "../../app/platform/pages.ts";
+import type { Page, PageOptions, Picture, PopupRequest } from "../../app/platform/pages.ts";
 import type { Port } from "../../app/platform/ports.ts";
 import type { AppWindow } from "../../app/platform/windows.ts";
 import { goneError } from "../common/gone.ts";
@@ -8,7 +8,6 @@ import { zoomWithin } from "../common/zoom.ts";
 import type { Browser, Target, TargetOwner } from "./browser.ts";
 import { copyImage } from "./copy-image.ts";
 import { ChromiumDevTools } from "./devtools.ts";
-import type { HostExtension } from "./extension.ts";
 import type { ChromiumFrame } from "./frames.ts";
 import { PassingKeys } from "./input.ts";
 import { codeIn, loadError } from "./load-errors.ts";
@@ -17,18 +16,20 @@ import { Navigations } from "./navigations.ts";
 import { PageDialogs } from "./page-dialogs.ts";
 import { followRequests, receiveFromPage, watchSession, watchTopSession } from "./page-events.ts";
 import { PageHistory } from "./page-history.ts";
-import { ChromiumOffer } from "./page-offer.ts";
 import { PagePermissions } from "./page-permissions.ts";
+import { PagePopups } from "./page-popups.ts";
 import { PagePorts } from "./page-ports.ts";
 import { PageSearch } from "./page-search.ts";
 import type { PageServices } from "./page-services.ts";
+import { PageTab } from "./page-tab.ts";
 import { type HostContext, PageTarget } from "./page-target.ts";
 import { pictureFrom } from "./picture.ts";
 import { addressToBrowser, toShellForm } from "./private-addresses.ts";
 import { type Command, type ParametersOf, SessionClosed } from "./protocol.ts";
+import { runScript } from "./run-script.ts";
 import type { ChromiumStorage } from "./storage.ts";
 import { Watchdog } from "./watchdog.ts";
-import type { FromPage, MenuPlace, PageSetup, SentForm, ToPage } from "./wire.ts";
+import type { FromPage, MenuPlace, PageSetup, ToPage } from "./wire.ts";
 
 /** What a page needs of the window or view that it belongs to. */
 export interface PagePlace {
@@ -74,19 +75,17 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   readonly navigations: Navigations;
   readonly history: PageHistory;
   readonly permissions: PagePermissions;
+  readonly popups: PagePopups;
   /** It goes, and nobody is asked any more. */
   isClosing = false;
   processId = 0;
-  /** What the page last wanted a new window for. */
-  popup: Omit<WindowRequest, "offer"> = { url: "", request: null };
-  /** The form that it last sent anywhere. */
-  sentForm: SentForm | null = null;
   /** The document in which the user last asked for a menu, and the place there. */
   menu: { readonly x: number; readonly y: number; readonly context: HostContext } | null = null;
   /** Where on the screen that was; unknown in a view. */
   menuPlace: MenuPlace | null = null;
 
   readonly #browser: Browser;
+  readonly #tab: PageTab;
   readonly #search = new PageSearch(this);
   readonly #watchdog = new Watchdog(this);
   readonly #loadingFrames = new Set<string>();
@@ -94,8 +93,6 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   #isDestroyed = false;
   #throttles = true;
   #title = "";
-  #zoom = 1;
-  #tabWork: Promise<unknown> = Promise.resolve();
 
   constructor({ services, place, browser, target, options, storage }: PageParts) {
     super();
@@ -105,6 +102,8 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     this.options = options;
     this.storage = storage;
     this.#browser = browser;
+    this.#tab = new PageTab(this, browser);
+    this.popups = new PagePopups(this, browser);
     this.navigations = new Navigations({
       started: (url, frame) =>
         this.navigationStarted.raise({ url, isTopFrame: !frame.parent, sameDocument: false }),
@@ -202,13 +201,11 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   }
 
   get zoom(): number {
-    return this.#isDestroyed ? 0 : this.#zoom;
+    return this.#isDestroyed ? 0 : this.#tab.zoom;
   }
 
   set zoom(factor: number) {
-    if (this.#isDestroyed) return;
-    this.#zoom = zoomWithin(factor);
-    this.#applyZoom();
+    if (!this.#isDestroyed) this.#tab.zoom = zoomWithin(factor);
   }
 
   async load(url: string, { referrer, form }: PopupRequest = {}): Promise<void> {
@@ -276,24 +273,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   }
 
   async runScript(code: string, world?: 1004 | 1005): Promise<Plain> {
-    const { session, id } = await this.#live();
-    const run = async () => {
-      const own =
-        world &&
-        (await session.send("Page.createIsolatedWorld", { frameId: id, worldName: `world ${world}` }));
-      return session.send("Runtime.evaluate", {
-        expression: code,
-        contextId: own?.executionContextId,
-        awaitPromise: true,
-        returnByValue: true,
-      });
-    };
-    const { result, exceptionDetails } = await run().catch(asGone);
-    if (exceptionDetails) {
-      const { exception, text } = exceptionDetails;
-      throw new Error(exception?.description ?? (exception ? String(exception.value) : text));
-    }
-    return result.value as Plain;
+    return runScript(await this.#live(), code, world).catch(asGone);
   }
 
   async capture(): Promise<Picture> {
@@ -313,7 +293,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   }
 
   setMuted(muted: boolean): void {
-    this.#inTab((extension, id) => extension.mute(id, muted));
+    if (!this.#isDestroyed) this.#tab.isMuted = muted;
   }
 
   copyImageAt(x: number, y: number): void {
@@ -349,8 +329,10 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
 
   crashed(status: string, exitCode: number): void {
     this.processId = 0;
+    const wasLoading = this.isLoading;
     this.#loadingFrames.clear();
     this.navigations.abandon("ERR_FAILED");
+    if (wasLoading) this.loadingChanged.raise();
     this.rendererGone.raise({ reason: status, exitCode });
   }
 
@@ -363,19 +345,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   }
 
   opened(popup: Target): void {
-    const offer = new ChromiumOffer({ ...popup, pressedAt: this.#top?.pressedAt });
-    try {
-      const answer = this.windowRule.answer?.({ ...this.popup, offer }) ?? "refuse";
-      if (answer !== "refuse") {
-        answer(offer);
-        // The browser shows the popup in front of the page, where both are tabs of one window.
-        if (this.place.kind === "view") this.command("Page.bringToFront");
-        return;
-      }
-    } catch (error) {
-      this.services.log(`A popup was not taken over: ${error}`);
-    }
-    this.#browser.refuse(popup);
+    this.popups.opened(popup);
   }
 
   ended(): void {
@@ -418,20 +388,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   #committed(): void {
     this.dialogs.beginAgain();
     this.processId = 0;
-    // The browser goes back to its own factor on another origin, when it learns of the document.
-    if (this.#zoom !== 1) this.history.whenKnown(() => this.#applyZoom());
-  }
-
-  #applyZoom(): void {
-    this.#inTab((extension, id) => extension.zoom(id, this.#zoom));
-  }
-
-  /** One after the other, so that the last wish holds. */
-  #inTab(act: (extension: HostExtension, id: string) => Promise<void>): void {
-    this.#tabWork = this.#tabWork
-      .then(() => this.target.ready)
-      .then(({ id }) => act(this.#browser.extension, id))
-      .catch((error: Error) => this.#isDestroyed || this.services.log(`A page's tab: ${error.message}`));
+    this.#tab.keepZoom();
   }
 
   #goTo(steps: number): void {

@@ -4,4 +4,5 @@ import { startPage } from "./start-page.ts";
 
 declare const hostSetup: PageSetup;
 
+// A new page script also gets a file beside this one's twin in `hosts/electron/page`, and its row in the build.
 startPage(hostSetup, { bridge: { run: exposeDesktopBridge } });
