@@ -15,7 +15,8 @@ export type Plain =
   | boolean
   | null
   | undefined
-  | Uint8Array
+  | ArrayBuffer
+  | ArrayBufferView
   | readonly Plain[]
   | { readonly [name: string]: Plain };
 

@@ -5,6 +5,7 @@ import { zoomStep } from "../common/zoom.ts";
 import { sendKey } from "./input.ts";
 import { codeIn } from "./load-errors.ts";
 import type { ChromiumPage } from "./page.ts";
+import { pathOf } from "./page-objects.ts";
 import type { HostContext } from "./page-target.ts";
 import { addressToShell, toShellForm } from "./private-addresses.ts";
 import type { Session } from "./protocol.ts";
@@ -155,13 +156,18 @@ function watchConsole(page: ChromiumPage, session: Session): void {
 }
 
 /** Takes what the host's script in a document reports. It has been text on the way, so it is plain data. */
-export function receiveFromPage(page: ChromiumPage, message: FromPage, context: HostContext): void {
+export function receiveFromPage(
+  page: ChromiumPage,
+  message: FromPage,
+  context: HostContext,
+  rest: Promise<unknown> | null,
+): void {
   const { services, target } = page;
   const frame = services.frames.find(context.frameId);
   if (message.kind === "request") {
     const { id, operation } = message;
-    services.bridge
-      .answer(operation, { page, frame }, message.arguments as Plain[])
+    const answer = () => services.bridge.answer(operation, { page, frame }, message.arguments as Plain[]);
+    (rest ? rest.then(answer) : answer())
       .then((value) => target.tellContext(context, { kind: "answer", id, value }))
       .catch((error: Error) => target.tellContext(context, { kind: "failure", id, message: error.message }));
   } else if (message.kind === "tell") {
@@ -203,18 +209,5 @@ export function receiveFromPage(page: ChromiumPage, message: FromPage, context: 
     page.menuRequested.raise({ ...message.menu, link: addressToShell(message.menu.link), frame });
   } else {
     page.place.heard(message);
-  }
-}
-
-async function pathOf({ session, id }: HostContext, fileId: number): Promise<string> {
-  try {
-    const { result } = await session.send("Runtime.evaluate", {
-      expression: `hostFile(${fileId})`,
-      contextId: id,
-    });
-    return result.objectId ? (await session.send("DOM.getFileInfo", { objectId: result.objectId })).path : "";
-  } catch {
-    // The document has gone; nobody is waiting any more.
-    return "";
   }
 }

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Protocol } from "devtools-protocol";
 import type { PageScript } from "../../app/platform/pages.ts";
 import type { Browser, Target } from "./browser.ts";
+import { readBytes } from "./page-objects.ts";
 import type { Command, ParametersOf, Session } from "./protocol.ts";
 import { type FromPage, fromWire, type PageSetup, type ToPage, toWire } from "./wire.ts";
 
@@ -30,7 +31,8 @@ export interface PageTargetOptions {
   /** Called for the page's own session and for that of each frame in another process, before anything happens there. */
   watch(session: Session): void;
   watchWorker(session: Session): void;
-  receive(message: FromPage, context: HostContext): void;
+  /** Large buffers in it are still empty until `rest` is there. */
+  receive(message: FromPage, context: HostContext, rest: Promise<unknown> | null): void;
 }
 
 /**
@@ -193,7 +195,14 @@ export class PageTarget {
     session.on("Runtime.bindingCalled", ({ payload, executionContextId }) => {
       const context = this.#contexts.get(keyOf(executionContextId));
       // Only the host's own script holds the other end.
-      if (context) this.#options.receive(fromWire(payload) as FromPage, context);
+      if (!context) return;
+      const parts: Promise<void>[] = [];
+      const message = fromWire(payload, (id, size) => {
+        const bytes = new Uint8Array(size);
+        parts.push(readBytes(context, id, bytes));
+        return bytes;
+      }) as FromPage;
+      this.#options.receive(message, context, parts.length > 0 ? Promise.all(parts) : null);
     });
   }
 }

@@ -134,7 +134,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
       ],
       watch: (session) => watchSession(this, session),
       watchWorker: (session) => followRequests(this, session),
-      receive: (message, context) => receiveFromPage(this, message, context),
+      receive: (message, context, rest) => receiveFromPage(this, message, context, rest),
     });
     this.history = new PageHistory(this.target);
     this.devTools = new ChromiumDevTools(browser, this.target, this.keys, place, services.secret);

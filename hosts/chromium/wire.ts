@@ -161,28 +161,68 @@ export type ToPage =
   | { readonly kind: "popUp"; readonly popUp: PopUp }
   | { readonly kind: "closePopUp"; readonly menu: number };
 
-/** Plain data as text. Bytes, lists with `undefined` and odd numbers arrive as they left, unlike in bare JSON. */
-export function toWire(value: unknown): string {
-  return JSON.stringify(value, function (this: unknown, _name, inner: unknown) {
+/** Every kind of buffer, by the name under which it travels. */
+const BUFFERS = {
+  ArrayBuffer,
+  DataView,
+  Int8Array,
+  Uint8Array,
+  Uint8ClampedArray,
+  Int16Array,
+  Uint16Array,
+  Int32Array,
+  Uint32Array,
+  Float32Array,
+  Float64Array,
+  BigInt64Array,
+  BigUint64Array,
+};
+
+/** Keeps bytes ready that are too many for a text, and answers under which number. With null they go into the text. */
+type SetAside = (bytes: Uint8Array<ArrayBuffer>) => number | null;
+/** Answers room for such bytes, into which they may come later. */
+type MakeRoom = (id: number, size: number) => Uint8Array<ArrayBuffer>;
+
+/** Plain data as text. Buffers, lists with `undefined` and odd numbers arrive as they left, unlike in bare JSON. */
+export function toWire(value: unknown, setAside: SetAside = () => null): string {
+  return JSON.stringify(value, function (this: object, name, inner: unknown) {
     if (inner === undefined) return Array.isArray(this) ? { $: "undefined" } : undefined;
     if (typeof inner === "number") return Number.isFinite(inner) ? inner : { $: "number", is: String(inner) };
     if (typeof inner === "function" || typeof inner === "symbol" || typeof inner === "bigint") {
       throw new Error("An object could not be cloned.");
     }
-    if (inner instanceof Uint8Array) return { $: "bytes", is: toBase64(inner) };
+    // Those of Node.js have put themselves into words of their own by now.
+    const original: unknown = Reflect.get(this, name);
+    const kind = Object.prototype.toString.call(original).slice(8, -1);
+    if (Object.hasOwn(BUFFERS, kind)) {
+      const bytes = bytesOf(original as ArrayBuffer | ArrayBufferView<ArrayBuffer>);
+      const aside = setAside(bytes);
+      const content = aside === null ? { is: toBase64(bytes) } : { aside, size: bytes.length };
+      return { $: "buffer", kind, ...content };
+    }
     if (isRecord(inner) && "$" in inner) return { $: "record", is: Object.entries(inner) };
     return inner;
   });
 }
 
-export function fromWire(text: string): unknown {
+export function fromWire(text: string, makeRoom: MakeRoom = (_, size) => new Uint8Array(size)): unknown {
   return JSON.parse(text, (_name, inner: unknown) => {
     if (!isRecord(inner) || !("$" in inner)) return inner;
-    if (inner.$ === "bytes") return fromBase64(String(inner.is));
+    if (inner.$ === "buffer") {
+      const { kind, is, aside, size } = inner;
+      const { buffer } = typeof is === "string" ? fromBase64(is) : makeRoom(Number(aside), Number(size));
+      return kind === "ArrayBuffer" ? buffer : new BUFFERS[kind as "DataView"](buffer);
+    }
     if (inner.$ === "number") return Number(inner.is);
     if (inner.$ === "record" && Array.isArray(inner.is)) return Object.fromEntries(inner.is);
     return undefined;
   });
+}
+
+function bytesOf(data: ArrayBuffer | ArrayBufferView<ArrayBuffer>): Uint8Array<ArrayBuffer> {
+  return ArrayBuffer.isView(data)
+    ? new Uint8Array(data.buffer, data.byteOffset, data.byteLength)
+    : new Uint8Array(data);
 }
 
 function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {

@@ -26,6 +26,27 @@ export const bridgeScenarios: readonly Scenario[] = [
     },
   },
   {
+    name: "every kind of buffer arrives whole, however large",
+    async run(host) {
+      const { page } = openWindow(host);
+      await page.load(HOME);
+      host.platform.bridge.handle("saveAttachment", (_sender, data) => {
+        const kind = Object.prototype.toString.call(data).slice(8, -1);
+        const bytes = ArrayBuffer.isView(data)
+          ? new Uint8Array(data.buffer, data.byteOffset, data.byteLength)
+          : new Uint8Array(data as ArrayBuffer);
+        return [kind, bytes.length, bytes.every((byte, index) => byte === index % 251)];
+      });
+      for (const kind of ["ArrayBuffer", "DataView", "Uint8Array", "Float64Array"] as const) {
+        for (const size of [0, 4_000, 20_000_000]) {
+          const arrived = await host.deeds.callWithBuffer(page, "saveAttachment", kind, size);
+          assert.deepEqual(arrived, [kind, size, true]);
+        }
+      }
+      page.window?.destroy();
+    },
+  },
+  {
     name: "messages to a page arrive in order, and its own message tells who sent it",
     async run(host) {
       const { page } = openWindow(host);

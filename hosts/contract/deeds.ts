@@ -1,10 +1,14 @@
 import type { Page } from "../../app/platform/pages.ts";
 import type { Platform } from "../../app/platform/platform.ts";
 
+export type BufferKind = "ArrayBuffer" | "DataView" | "Uint8Array" | "Float64Array";
+
 /** What pages and their users do. Each host has its own way; the scenarios only say what. */
 export interface Deeds {
   /** Calls an operation of the page's own bridge object; fails with the message that the page sees. */
   call(page: Page, operation: string, ...arguments_: unknown[]): Promise<unknown>;
+  /** The same with one such buffer, which holds the numbers from 0 to 250 again and again. */
+  callWithBuffer(page: Page, operation: string, kind: BufferKind, size: number): Promise<unknown>;
   /** The page subscribes; the answer tells what it has heard so far. */
   subscribe(page: Page, subscription: string): Promise<() => Promise<readonly unknown[]>>;
   /** The bridge's one message without a reply. */

@@ -78,6 +78,14 @@ describeHost("memory", async (): Promise<HostUnderTest> => {
     platform: host.platform,
     deeds: {
       call: async (page, operation, ...arguments_) => use(page, operation, ...arguments_),
+      callWithBuffer: async (page, operation, kind, size) => {
+        const { buffer } = new Uint8Array(size).map((_, index) => index % 251);
+        return use(
+          page,
+          operation,
+          kind === "ArrayBuffer" ? buffer : new (globalThis[kind] as typeof DataView)(buffer),
+        );
+      },
       subscribe: async (page, subscription) => {
         const heard: unknown[] = [];
         use(page, subscription, (data: unknown) => heard.push(data));

@@ -13,6 +13,17 @@ export const scriptDeeds: Omit<Deeds, "decide"> = {
     return isRecord(answer) ? answer.value : answer;
   },
 
+  async callWithBuffer(page, operation, kind, size) {
+    return run(
+      page,
+      `{
+        const bytes = new Uint8Array(${size}).map((_, index) => index % 251);
+        const { buffer } = bytes;
+        pellowmarshDesktop[${json(operation)}](${kind === "ArrayBuffer" ? "buffer" : `new ${kind}(buffer)`});
+      }`,
+    );
+  },
+
   async subscribe(page, subscription) {
     const name = json(`heard ${subscription}`);
     await run(

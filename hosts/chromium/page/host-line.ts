@@ -15,8 +15,8 @@ export class HostLine<Out = FromPage, In = ToPage> {
     });
   }
 
-  tell(message: Out): void {
-    hostCall(toWire(message));
+  tell(message: Out, setAside?: Parameters<typeof toWire>[1]): void {
+    hostCall(toWire(message, setAside));
   }
 
   listen(listener: (message: In) => void): void {

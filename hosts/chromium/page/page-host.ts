@@ -5,6 +5,9 @@ import { answerExposedObject } from "./exposure.ts";
 import type { HostLine } from "./host-line.ts";
 import { CarriedPorts } from "./ports.ts";
 
+/** From here on, texts take much longer than the browser's own way for bytes. */
+const LARGE = 256 * 1024;
+
 interface Waiting {
   resolve(value: unknown): void;
   reject(error: Error): void;
@@ -17,7 +20,8 @@ export class ChromiumPageHost implements PageHost {
   readonly #secret: string;
   readonly #waiting = new Map<number, Waiting>();
   readonly #listeners = new Map<string, Set<(data: unknown) => void>>();
-  readonly #files = new Map<number, object>();
+  /** What the main process may look at or fetch. */
+  readonly #objects = new Map<number, object>();
   readonly #ports: CarriedPorts;
   #lastId = 0;
 
@@ -25,8 +29,7 @@ export class ChromiumPageHost implements PageHost {
     this.#line = line;
     this.#ports = new CarriedPorts(line);
     this.#secret = secret;
-    // The main process fetches a file object by this name to learn its path.
-    Reflect.set(globalThis, "hostFile", (id: number) => this.#files.get(id));
+    Reflect.set(globalThis, "hostObject", (id: number) => this.#objects.get(id));
     line.listen((message) => {
       if (message.kind === "event") {
         for (const listener of [...(this.#listeners.get(message.name) ?? [])]) listener(message.data);
@@ -38,8 +41,22 @@ export class ChromiumPageHost implements PageHost {
     });
   }
 
-  request(operation: string, arguments_: readonly unknown[]): Promise<unknown> {
-    return this.#ask((id) => this.#line.tell({ kind: "request", id, operation, arguments: [...arguments_] }));
+  async request(operation: string, arguments_: readonly unknown[]): Promise<unknown> {
+    const aside: number[] = [];
+    const setAside = (bytes: Uint8Array<ArrayBuffer>) => {
+      if (bytes.length < LARGE) return null;
+      const id = ++this.#lastId;
+      this.#objects.set(id, new Blob([bytes]));
+      aside.push(id);
+      return id;
+    };
+    try {
+      return await this.#ask((id) =>
+        this.#line.tell({ kind: "request", id, operation, arguments: [...arguments_] }, setAside),
+      );
+    } finally {
+      for (const id of aside) this.#objects.delete(id);
+    }
   }
 
   tell(channel: string, value: unknown): void {
@@ -66,12 +83,12 @@ export class ChromiumPageHost implements PageHost {
       return String(
         await this.#ask((id) => {
           fileId = id;
-          this.#files.set(id, file);
+          this.#objects.set(id, file);
           this.#line.tell({ kind: "path", id });
         }),
       );
     } finally {
-      this.#files.delete(fileId);
+      this.#objects.delete(fileId);
     }
   }
 
