@@ -1,11 +1,19 @@
+import type { BrowserArgumentIssue } from "./browser-action-contract.ts";
+import type { BrowserOperation } from "./browser-request.ts";
+
 /** What tells the agent how far an operation came and what to do next. */
 export interface DesktopBrowserErrorDetails {
+  /** Only for arguments that break the contract. */
+  readonly phase?: "argument_validation";
+  readonly contractVersion?: number;
+  readonly issues?: readonly BrowserArgumentIssue[];
   readonly targetRef?: string;
-  readonly operation?: string;
+  readonly operation?: BrowserOperation;
   readonly pageState?: "loading" | "initializing" | "download" | "navigation_failed" | "unresponsive";
   readonly navigation?: { readonly url: string; readonly code: string; readonly errorCode?: number };
-  /** How far input went: "unknown" when it may have reached the page. */
+  /** How far input went: "unknown" when it may have reached the page. Without it a failed action counts as "unknown". */
   readonly outcome?: "not_started" | "unknown" | "completed";
+  /** The same request may be sent again as it is. */
   readonly retryable?: boolean;
   readonly recovery?:
     | "inspect"
@@ -17,6 +25,9 @@ export interface DesktopBrowserErrorDetails {
     | "change_url_or_network"
     | "manual_dialog_response"
     | "resolve_file_chooser";
+  /** What made an observation stale. */
+  readonly observationReason?: string;
+  readonly diagnostic?: "element_obscured" | "element_detached";
 }
 
 /** The failure of a browser, surface or annotation operation. The message may be shown; the code may be compared. */

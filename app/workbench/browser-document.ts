@@ -1,3 +1,4 @@
+import type { BrowserOperation } from "../browser/browser-request.ts";
 import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
 import type { PopupRequest } from "../platform/pages.ts";
 import { TabLoad } from "./browser-load.ts";
@@ -221,7 +222,7 @@ export function noteBrowserNavigationFailure(
 /** The failure that the tab holds, as the agent gets it. */
 export function browserNavigationFailure(
   { browserNavigationError, targetRef }: NativeWorkbenchSurfaceRecord,
-  operation = "open",
+  operation: BrowserOperation = "open",
 ): DesktopBrowserError {
   if (!browserNavigationError) throw new Error("The tab holds no failed navigation.");
   const { code, errorCode, message, url } = browserNavigationError;

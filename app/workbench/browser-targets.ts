@@ -1,4 +1,5 @@
 import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
+import type { ManagedDownloadOwner } from "../browser/page-driver.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
@@ -52,13 +53,6 @@ export function browserHostBlockers(record: NativeWorkbenchSurfaceRecord): Brows
   const chooser = record.pageDriver?.pendingFileChooser;
   if (chooser) blockers.push({ kind: "file_chooser", requiresUser: false, ...chooser });
   return blockers;
-}
-
-/** The page whose files the agent has asked for. */
-export interface ManagedDownloadOwner {
-  readonly sessionKey: string;
-  readonly targetRef: string;
-  readonly contentsId: number;
 }
 
 /** Who gets the files of this tab in place of the user. The agent takes none yet. */

@@ -1,3 +1,4 @@
+import type { ManagedDownloadOwner } from "../browser/page-driver.ts";
 import type { Clock } from "../core/clock.ts";
 import type { MenuRequest, WindowAnswer, WindowRequest } from "../platform/pages.ts";
 import type { Platform } from "../platform/platform.ts";
@@ -360,7 +361,7 @@ export class NativeWorkbenchSurfaceManager {
   browserRecord(sessionKey: string, targetRef: string): NativeWorkbenchSurfaceRecord {
     return targets.browserRecord(this, sessionKey, targetRef);
   }
-  managedDownloadOwner(record: NativeWorkbenchSurfaceRecord): targets.ManagedDownloadOwner | null {
+  managedDownloadOwner(record: NativeWorkbenchSurfaceRecord): ManagedDownloadOwner | null {
     return targets.managedDownloadOwner(record);
   }
   browserHostBlockers(record: NativeWorkbenchSurfaceRecord): targets.BrowserHostBlocker[] {

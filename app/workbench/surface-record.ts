@@ -1,11 +1,11 @@
 import { randomUUID } from "node:crypto";
+import type { BrowserPageDriver, BrowserPointer } from "../browser/page-driver.ts";
 import type { Bounds } from "../platform/events.ts";
 import type { Page } from "../platform/pages.ts";
 import type { Storage } from "../platform/storage.ts";
 import type { View } from "../platform/views.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import type { BrowserNavigationOwner } from "./browser-load.ts";
-import type { BrowserPageDriver, BrowserPointer } from "./page-driver.ts";
 import type { NativeWorkbenchPendingAuthentication } from "./site-authentication.ts";
 import type { PreviewMode } from "./surface-addresses.ts";
 import type { BrowserNavigationError } from "./surface-events.ts";
