@@ -33,13 +33,21 @@ export async function prepareServices(control: string): Promise<ServicePlace> {
     existsSync(certificates) ? null : makeCertificate(certificates),
   ]);
   return {
-    site: `http://127.0.0.1:${port}`,
+    site: siteAt(port),
     neighbour: `http://localhost:${port + 1}`,
     account: `https://localhost:${port + 2}`,
     certificate: join(certificates, "certificate.pem"),
     certificateKey: join(certificates, "key.pem"),
   };
 }
+
+/** Where the site to browse is; null when nobody has prepared it. */
+export function siteAddress(control: string | undefined): string | null {
+  const port = control && join(control, "services", "port");
+  return port && existsSync(port) ? siteAt(Number(readFileSync(port, "utf8"))) : null;
+}
+
+const siteAt = (port: number) => `http://127.0.0.1:${port}`;
 
 async function rememberedPort(path: string): Promise<number> {
   if (existsSync(path)) return Number(readFileSync(path, "utf8"));

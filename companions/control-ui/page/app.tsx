@@ -11,14 +11,16 @@ import { eventNames } from "./operations.ts";
 import { Shell } from "./shell.tsx";
 import { restoreTheme } from "./theme.ts";
 import { views } from "./views.ts";
+import { Workbench } from "./workbench/workbench.ts";
 
 const desktop = new Desktop(draw);
 const gateway = new Gateway(desktop);
 const navigation = new Navigation(draw);
+const workbench = new Workbench(desktop, gateway, navigation);
 
 /** The whole page is drawn anew on every change, which keeps focus and typed text: only what differs is touched. */
 function draw(): void {
-  render(<Shell {...{ desktop, gateway, navigation, views }} />, document.body);
+  render(<Shell {...{ desktop, gateway, navigation, workbench, views }} />, document.body);
 }
 
 async function start(): Promise<void> {

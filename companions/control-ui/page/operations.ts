@@ -87,7 +87,6 @@ export const rooms: readonly Room[] = [
   {
     name: "Workbench",
     about: "Web pages, previews and artifacts inside the main window, each in a surface of its own.",
-    isMissing: true,
     operations: {
       getWorkbenchCapabilities: ["Which surfaces this desktop can open."],
       createArtifactPreviewLease: [

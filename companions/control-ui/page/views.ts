@@ -8,12 +8,15 @@ import { GatewayView } from "./views/gateway.tsx";
 import { GuardsView } from "./views/guards.tsx";
 import { HomeView } from "./views/home.tsx";
 import { SettingsView } from "./views/settings.tsx";
+import { WorkbenchView } from "./views/workbench.tsx";
+import type { Workbench } from "./workbench/workbench.ts";
 
 /** What every view gets. A room whose state outlives a visit to its view adds it here, and `app.tsx` makes it. */
 export interface ViewProps {
   readonly desktop: Desktop;
   readonly gateway: Gateway;
   readonly navigation: Navigation;
+  readonly workbench: Workbench;
   /** All of them, for the one that leads to the others. */
   readonly views: readonly View[];
 }
@@ -44,6 +47,14 @@ export const views: readonly View[] = [
     about: "Your agent works on this computer, through its own gateway.",
     group: "",
     Content: HomeView,
+  },
+  {
+    path: "/sessions",
+    name: "Workbench",
+    about: "Web pages, and what your agent makes: in tabs, beside its work.",
+    group: "",
+    Content: WorkbenchView,
+    isWhole: true,
   },
   {
     path: "/settings",

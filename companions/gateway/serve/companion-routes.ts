@@ -11,6 +11,8 @@ export interface CompanionRoutesDeps {
   readonly tasks: Tasks;
   /** Whether a request's authorization is the owner's. */
   isOwner(authorization: string | undefined): boolean;
+  /** Something for the user to browse, where there is such a site. */
+  siteAddress(): string | null;
   /** Edits `config.toml` in place. */
   editConfig(changes: readonly TomlChange[]): void;
 }
@@ -69,7 +71,7 @@ function numberFrom(url: URL, name: string, fallback: number, most: number): num
   return value > 0 ? Math.min(value, most) : fallback;
 }
 
-export function companionRoutes({ tasks, isOwner, editConfig }: CompanionRoutesDeps): Route[] {
+export function companionRoutes({ tasks, isOwner, siteAddress, editConfig }: CompanionRoutesDeps): Route[] {
   return [
     {
       method: "*",
@@ -141,6 +143,7 @@ export function companionRoutes({ tasks, isOwner, editConfig }: CompanionRoutesD
         body: '<!doctype html><title>quiet</title><p>A page from the gateway.</p><script>document.title = "a script ran"</script>',
       }),
     },
+    { method: "GET", path: `${BASE}/site`, handle: () => json({ address: siteAddress() }) },
     { method: "GET", path: `${BASE}/tasks`, handle: () => json(tasks.list) },
     {
       method: "POST",

@@ -16,6 +16,7 @@ import {
   replaceFile,
 } from "../../common/files.ts";
 import { type Answer, json, type Route, respond } from "../../common/http.ts";
+import { siteAddress } from "../../services/place.ts";
 import { browseRoutes } from "../browse/browse-route.ts";
 import { BrowserClient } from "../browse/browser-client.ts";
 import { type ConfigTable, controlUiMount, keyVariables, parseConfig } from "../configuration.ts";
@@ -283,6 +284,7 @@ export class Gateway {
       ...companionRoutes({
         tasks: this.#tasks,
         isOwner: (authorization) => this.#ownerToken !== null && this.#isOwner(authorization),
+        siteAddress: () => siteAddress(this.#environment.PELLOWMARSH_COMPANIONS),
         editConfig: (changes) => this.#editConfig(changes),
       }),
       askRoute(this.#account),

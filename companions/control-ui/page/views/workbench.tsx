@@ -1,0 +1,59 @@
+import { useEffect, useState } from "preact/hooks";
+import type { ViewProps } from "../views.ts";
+import { Bars } from "../workbench/bars.tsx";
+import { find, newTab, PRIMARY, press } from "../workbench/keys.ts";
+import { Menu, type MenuItem } from "../workbench/menu.tsx";
+import { ProblemPage } from "../workbench/problem-page.tsx";
+import { Stage } from "../workbench/stage.tsx";
+import { StartPage } from "../workbench/start-page.tsx";
+import { TabStrip } from "../workbench/tab-strip.tsx";
+import { Toolbar } from "../workbench/toolbar.tsx";
+import type { Workbench } from "../workbench/workbench.ts";
+import "./workbench.css";
+
+/** A browser for web pages and for what the agent makes. The pages themselves are shown by the desktop. */
+export function WorkbenchView({ gateway, workbench }: ViewProps) {
+  const [isMenuOpen, openMenu] = useState(false);
+  const tab = workbench.shown;
+  useEffect(() => {
+    // What a page in a tab has got has been dealt with.
+    const onKey = (event: KeyboardEvent) => {
+      if (!event.defaultPrevented && press(workbench, event)) event.preventDefault();
+    };
+    document.addEventListener("keydown", onKey);
+    return () => document.removeEventListener("keydown", onKey);
+  }, [workbench]);
+  const hasFailed = tab.problem !== null || tab.page.navigationError !== null;
+  return (
+    <div class="workbench">
+      <TabStrip workbench={workbench} />
+      <Toolbar workbench={workbench} tab={tab}>
+        <Menu items={menuItems(workbench)} isOpen={isMenuOpen} open={openMenu} />
+      </Toolbar>
+      <Bars workbench={workbench} tab={tab} />
+      <Stage workbench={workbench} isCovered={isMenuOpen}>
+        {tab.isEmpty ? (
+          <StartPage workbench={workbench} tab={tab} gateway={gateway} />
+        ) : (
+          hasFailed && <ProblemPage workbench={workbench} tab={tab} />
+        )}
+      </Stage>
+    </div>
+  );
+}
+
+function menuItems(workbench: Workbench): readonly MenuItem[] {
+  const { shown, tabs } = workbench;
+  const isPage = shown.surface === "there" && shown.content.kind === "web" && !shown.isEmpty;
+  return [
+    { label: "New tab", keys: `${PRIMARY}T`, run: () => newTab(workbench) },
+    { label: "Reopen the closed tab", keys: `${PRIMARY}Shift+T`, run: () => workbench.reopenClosed() },
+    { label: "Close the other tabs", disabled: tabs.length < 2, run: () => workbench.closeOthers(shown) },
+    { label: "Find in page", keys: `${PRIMARY}F`, disabled: !isPage, run: () => find(workbench) },
+    {
+      label: "Open in your own browser",
+      disabled: !isPage,
+      run: () => workbench.act(shown, "open-external", { url: shown.address }),
+    },
+  ];
+}

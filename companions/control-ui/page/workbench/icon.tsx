@@ -1,0 +1,45 @@
+/** Drawn in a square of 16, in the colour of the text around them. */
+const SHAPES = {
+  back: "M10 3 5 8l5 5",
+  forward: "m6 3 5 5-5 5",
+  reload: "M13 8a5 5 0 1 1-1.5-3.6M12 1.5v3.2H8.8",
+  close: "m4 4 8 8m0-8-8 8",
+  add: "M8 3v10M3 8h10",
+  less: "M3 8h10",
+  up: "m3 10 5-5 5 5",
+  down: "m3 6 5 5 5-5",
+  more: "M3 8h.01M8 8h.01M13 8h.01",
+  page: "M4 2h5l3 3v9H4zM9 2v3h3",
+  artifact: "m8 2 5.5 3v6L8 14l-5.5-3V5zm0 6v6m0-6 5.5-3M8 8 2.5 5",
+} as const;
+
+export function Icon({ of }: { readonly of: keyof typeof SHAPES }) {
+  return (
+    <svg class="icon" viewBox="0 0 16 16" aria-hidden="true">
+      <path d={SHAPES[of]} />
+    </svg>
+  );
+}
+
+interface IconButtonProps {
+  readonly icon: keyof typeof SHAPES;
+  readonly label: string;
+  readonly disabled?: boolean;
+  readonly run: () => void;
+}
+
+/** Says in a hint what it does. One that is disabled keeps the focus. */
+export function IconButton({ icon, label, disabled, run }: IconButtonProps) {
+  return (
+    <button
+      type="button"
+      class="plain"
+      aria-label={label}
+      title={label}
+      aria-disabled={disabled}
+      onClick={() => !disabled && run()}
+    >
+      <Icon of={icon} />
+    </button>
+  );
+}

@@ -1,0 +1,91 @@
+import type { Desktop } from "../desktop.ts";
+import type { Gateway } from "../gateway.ts";
+
+export interface Artifact {
+  readonly id: string;
+  readonly title: string;
+}
+
+interface Lease {
+  readonly lease_id: string;
+  readonly launch_url: string;
+  readonly preview_origin: string;
+  readonly effective_mode: string;
+  readonly expires_at: string;
+}
+
+type Answer<T> =
+  { readonly ok: true; readonly payload: T } | { readonly ok: false; readonly message: string };
+
+/**
+ * One look at an artifact of the agent. The gateway lends an address for it, for a while; as long as the preview is open
+ * the loan is renewed in time.
+ */
+export class Preview {
+  readonly artifact: Artifact;
+  readonly #session: string;
+  readonly #desktop: Desktop;
+  readonly #gateway: Gateway;
+  #lease: Lease | null = null;
+  #clock = 0;
+
+  constructor(artifact: Artifact, session: string, desktop: Desktop, gateway: Gateway) {
+    this.artifact = artifact;
+    this.#session = session;
+    this.#desktop = desktop;
+    this.#gateway = gateway;
+  }
+
+  /** What the page may reach is the user's choice, and the gateway's. */
+  get isOffline(): boolean {
+    return this.#lease?.effective_mode === "offline";
+  }
+
+  /** Borrows an address, and answers how the desktop wants to hear of it. */
+  async begin(): Promise<object> {
+    this.end();
+    const { workbenchPreviewMode: mode } = await this.#desktop.call<{ workbenchPreviewMode: string }>(
+      "getDesktopPreferences",
+    );
+    const lease = await this.#ask<Lease>("create", { artifactId: this.artifact.id, mode });
+    this.#lease = lease;
+    this.#renewAfterHalf(lease.expires_at);
+    return {
+      launchUrl: lease.launch_url,
+      expectedOrigin: lease.preview_origin,
+      scopeId: this.#session,
+      mode: lease.effective_mode,
+    };
+  }
+
+  /** Gives the address back. */
+  end(): void {
+    clearTimeout(this.#clock);
+    const lease = this.#lease;
+    this.#lease = null;
+    // One that can't be given back ends by itself.
+    if (lease) this.#ask("revoke", { leaseId: lease.lease_id }).catch(() => {});
+  }
+
+  #renewAfterHalf(expiresAt: string): void {
+    const left = Date.parse(expiresAt) - Date.now();
+    this.#clock = window.setTimeout(() => void this.#renew(), left / 2);
+  }
+
+  /** Without a renewal the page says itself when its time is over, and then it is leased anew. */
+  async #renew(): Promise<void> {
+    const lease = this.#lease;
+    if (!lease) return;
+    const renewed = await this.#ask<Lease>("renew", { leaseId: lease.lease_id }).catch(() => null);
+    if (renewed && this.#lease === lease) this.#renewAfterHalf(renewed.expires_at);
+  }
+
+  async #ask<T>(what: "create" | "renew" | "revoke", more: object): Promise<T> {
+    const authToken = this.#gateway.connection?.authToken ?? "";
+    const request = { version: 1, scopeId: this.#session, authToken, ...more };
+    const operation = `${what}ArtifactPreviewLease`;
+    const answer = await this.#desktop.call<Answer<T>>(operation, request);
+    if (!answer.ok) throw new Error(answer.message);
+    return answer.payload;
+  }
+}

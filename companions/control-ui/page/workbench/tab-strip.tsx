@@ -1,0 +1,61 @@
+import { placeOf } from "./address.ts";
+import { Icon, IconButton } from "./icon.tsx";
+import { focusField } from "./keys.ts";
+import type { Tab } from "./tab.ts";
+import type { Workbench } from "./workbench.ts";
+
+export function titleOf({ content, page, address }: Tab): string {
+  if (content.kind === "artifact") return content.name.replace(/\.html?$/, "");
+  if (content.kind === "preview") return page.title || content.preview.artifact.title;
+  if (address === "") return "New tab";
+  return page.url === address && page.title ? page.title : placeOf(address);
+}
+
+export function TabStrip({ workbench }: { readonly workbench: Workbench }) {
+  const { shown, tabs } = workbench;
+  return (
+    <div class="tabs">
+      <div role="tablist" aria-label="Tabs">
+        {tabs.map((tab) => (
+          <div key={tab.id} class="tab" data-state={stateOf(tab)} data-shown={tab === shown || undefined}>
+            <button
+              type="button"
+              role="tab"
+              aria-selected={tab === shown}
+              tabIndex={tab === shown ? 0 : -1}
+              title={titleOf(tab)}
+              onClick={() => workbench.show(tab)}
+              onAuxClick={({ button }) => button === 1 && workbench.close(tab)}
+              onKeyDown={(event) => {
+                const by = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
+                if (!by) return;
+                workbench.step(by);
+                document.querySelector<HTMLElement>("[role=tab][aria-selected=true]")?.focus();
+              }}
+            >
+              <Icon of={tab.content.kind === "web" ? "page" : "artifact"} />
+              <span>{titleOf(tab)}</span>
+            </button>
+            <IconButton icon="close" label={`Close ${titleOf(tab)}`} run={() => void workbench.close(tab)} />
+          </div>
+        ))}
+      </div>
+      <IconButton
+        icon="add"
+        label="New tab"
+        run={() => {
+          workbench.openTab();
+          focusField("address");
+        }}
+      />
+    </div>
+  );
+}
+
+/** What the user should see of a tab without looking at it. */
+function stateOf({ isClosing, page, problem, questions, sentTo, surface }: Tab): string | undefined {
+  if (isClosing) return "closing";
+  if (questions.length > 0) return "asking";
+  if (problem || page.navigationError) return "failed";
+  return surface === "coming" || sentTo !== null || page.loading ? "loading" : undefined;
+}

@@ -1,0 +1,131 @@
+import { type Notice, noticeOf } from "./notices.ts";
+import type { Preview } from "./preview.ts";
+import type { Download, PageState, Question, SurfaceEvent } from "./surface-events.ts";
+
+/** Web pages come from outside, artifacts from memory, previews from the gateway. */
+export type Content =
+  | { readonly kind: "web" }
+  | { readonly kind: "artifact"; readonly name: string; readonly html: string }
+  | { readonly kind: "preview"; readonly preview: Preview };
+
+/** Why there is no page in a tab. */
+export interface Problem {
+  readonly title: string;
+  readonly text: string;
+  readonly code?: string;
+}
+
+export interface Search {
+  readonly query: string;
+  /** Unknown until the page has been looked through. */
+  readonly matches?: number;
+  readonly current?: number;
+}
+
+const NOWHERE: PageState = {
+  url: "",
+  title: "",
+  loading: false,
+  navigationError: null,
+  pageState: "loading",
+  canGoBack: false,
+  canGoForward: false,
+  targetRef: "",
+};
+
+/** A tab as the desktop tells of it. It is there before its surface, and stays when that has failed. */
+export class Tab {
+  readonly id: string;
+  content: Content;
+  /** The conversation that it belongs to. */
+  readonly session: string;
+  surface: "none" | "coming" | "there" = "none";
+  isClosing = false;
+  page: PageState;
+  /** An address on which the user is still at work. */
+  typed: string | null = null;
+  /** Where the user has sent the tab, until the desktop says where it is. */
+  sentTo: string | null = null;
+  zoom = 1;
+  /** Null while nobody looks for anything. */
+  search: Search | null = null;
+  /** The oldest first. */
+  questions: readonly Question[] = [];
+  downloads: readonly Download[] = [];
+  notice: Notice | null = null;
+  problem: Problem | null = null;
+
+  constructor(id: string, content: Content, session: string, page: Partial<PageState> = {}) {
+    this.id = id;
+    this.content = content;
+    this.session = session;
+    this.page = { ...NOWHERE, ...page };
+  }
+
+  /** A place to begin from. */
+  get isEmpty(): boolean {
+    const isBlank = this.page.url === "" || this.page.url === "about:blank";
+    return this.content.kind === "web" && isBlank && this.sentTo === null && this.problem === null;
+  }
+
+  get address(): string {
+    const { url } = this.page;
+    return this.sentTo ?? (url === "about:blank" ? "" : url);
+  }
+
+  hear(event: SurfaceEvent): void {
+    switch (event.type) {
+      case "loading":
+        // Whoever asked has gone.
+        this.questions = [];
+        this.notice = null;
+        break;
+      case "navigation-state":
+        if (event.detail.url !== "about:blank") this.sentTo = null;
+        this.page = event.detail;
+        break;
+      case "find-state": {
+        const { findActiveMatch: current, findMatches: matches, findQuery: query, zoomFactor } = event.detail;
+        this.zoom = zoomFactor;
+        if (query === this.search?.query && matches !== undefined) this.search = { query, matches, current };
+        break;
+      }
+      case "permission-request":
+        this.questions = [...this.questions, event.detail];
+        break;
+      case "download-state":
+        this.downloads = [...this.downloads.filter((one) => !isSame(one, event.detail)), event.detail];
+        break;
+      case "blocked-action":
+      case "missing-resource":
+        this.notice = noticeOf(event) ?? this.notice;
+        break;
+      case "error":
+        this.fail({ title: "This could not be shown", text: event.detail.message });
+        break;
+      case "crashed":
+        this.fail({
+          title: "This page has crashed",
+          text: "The other pages go on.",
+          code: event.detail.reason,
+        });
+        break;
+      case "unresponsive":
+        this.fail({ title: "This page did not answer any more", text: "It was closed." });
+        break;
+    }
+  }
+
+  /** There is no surface now. */
+  fail(problem: Problem): void {
+    this.surface = "none";
+    this.problem = problem;
+    this.sentTo = null;
+    this.questions = [];
+    this.search = null;
+  }
+}
+
+function isSame(one: Download, other: Download): boolean {
+  return one.downloadId === other.downloadId;
+}

@@ -1,0 +1,111 @@
+import type { ComponentChildren } from "preact";
+import { useState } from "preact/hooks";
+import { addressFrom } from "./address.ts";
+import { IconButton } from "./icon.tsx";
+import type { Tab } from "./tab.ts";
+import type { Workbench } from "./workbench.ts";
+
+interface Props {
+  readonly workbench: Workbench;
+  readonly tab: Tab;
+}
+
+export function Toolbar({ workbench, tab, children }: Props & { readonly children: ComponentChildren }) {
+  const { content, page, surface } = tab;
+  const isLoading = surface === "coming" || page.loading || tab.sentTo !== null;
+  const act = (action: string) => () => void workbench.act(tab, action);
+  return (
+    <div class="toolbar">
+      <IconButton icon="back" label="Back" disabled={!page.canGoBack} run={act("back")} />
+      <IconButton icon="forward" label="Forward" disabled={!page.canGoForward} run={act("forward")} />
+      {isLoading ? (
+        <IconButton icon="close" label="Stop" run={act("stop")} />
+      ) : (
+        <IconButton
+          icon="reload"
+          label="Reload"
+          disabled={tab.isEmpty}
+          run={() => void workbench.reload(tab)}
+        />
+      )}
+      {content.kind === "web" ? (
+        <>
+          <Address key={tab.id} workbench={workbench} tab={tab} />
+          {surface === "there" && !tab.isEmpty && <Zoom workbench={workbench} tab={tab} />}
+        </>
+      ) : (
+        <p class="whence">
+          {content.kind === "artifact"
+            ? "An artifact, kept in memory"
+            : "A live preview of your agent's work"}
+          {content.kind === "preview" && content.preview.isOffline && <span class="tag">offline</span>}
+        </p>
+      )}
+      {children}
+    </div>
+  );
+}
+
+const ZOOM_STEP = 1.2;
+
+function Zoom({ workbench, tab }: Props) {
+  const zoomTo = (factor: number) => () =>
+    void workbench.act(tab, "zoom", { zoomFactor: Math.min(3, Math.max(0.5, factor)) });
+  return (
+    <div class="zoom">
+      <IconButton icon="less" label="Smaller" run={zoomTo(tab.zoom / ZOOM_STEP)} />
+      <button type="button" class="plain" title="Back to the usual size" onClick={zoomTo(1)}>
+        {Math.round(tab.zoom * 100)}%
+      </button>
+      <IconButton icon="add" label="Larger" run={zoomTo(tab.zoom * ZOOM_STEP)} />
+    </div>
+  );
+}
+
+function Address({ workbench, tab }: Props) {
+  const [isWrong, setWrong] = useState(false);
+  const type = (text: string | null) => {
+    setWrong(false);
+    workbench.type(tab, text);
+  };
+  const submit = (event: Event) => {
+    event.preventDefault();
+    const address = addressFrom(tab.typed ?? tab.address);
+    if (address) void workbench.go(tab, address);
+    else setWrong(true);
+  };
+  return (
+    <form onSubmit={submit}>
+      <input
+        id="address"
+        type="text"
+        inputMode="url"
+        autocomplete="off"
+        spellcheck={false}
+        aria-label="Address"
+        aria-invalid={isWrong}
+        placeholder="Type an address"
+        value={tab.typed ?? tab.address}
+        onInput={({ currentTarget }) => type(currentTarget.value)}
+        onMouseDown={(event) => {
+          // The first click takes the whole address, as whoever clicks there wants another one.
+          if (document.activeElement === event.currentTarget) return;
+          event.preventDefault();
+          event.currentTarget.focus();
+          event.currentTarget.select();
+        }}
+        onKeyDown={(event) => {
+          if (event.key !== "Escape") return;
+          const field = event.currentTarget;
+          type(null);
+          field.select();
+        }}
+      />
+      {isWrong && (
+        <span class="error" role="alert">
+          That is no address.
+        </span>
+      )}
+    </form>
+  );
+}

@@ -1,0 +1,283 @@
+import { messageOf } from "../controls.tsx";
+import type { Desktop } from "../desktop.ts";
+import type { Gateway } from "../gateway.ts";
+import type { Navigation } from "../navigation.ts";
+import { type Artifact, Preview } from "./preview.ts";
+import type { Download, Question, SurfaceEvent } from "./surface-events.ts";
+import { Tab } from "./tab.ts";
+
+interface Result {
+  readonly ok: boolean;
+  readonly code?: string;
+  readonly message?: string;
+}
+
+interface Place {
+  readonly x: number;
+  readonly y: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+/** After this time the desktop has refused by itself what a page has asked for. */
+const PATIENCE_MS = 30_000;
+const CLOSED_TABS = 10;
+
+/** The tabs, and what the user does with them. They stay open while the user looks at another view. */
+export class Workbench {
+  readonly tabs: Tab[] = [];
+  shown: Tab;
+  readonly #desktop: Desktop;
+  readonly #gateway: Gateway;
+  readonly #navigation: Navigation;
+  /** Addresses, the latest last. */
+  readonly #closed: string[] = [];
+  /** The surface that the desktop shows over this page, and where, as it was last told. */
+  #placed: { readonly id: string; readonly place: string } | null = null;
+
+  constructor(desktop: Desktop, gateway: Gateway, navigation: Navigation) {
+    this.#desktop = desktop;
+    this.#gateway = gateway;
+    this.#navigation = navigation;
+    this.shown = this.#add();
+    desktop.listen<SurfaceEvent>("onWorkbenchSurfaceEvent", (event) => this.#hear(event));
+  }
+
+  openTab(): Tab {
+    const tab = this.#add();
+    this.show(tab);
+    return tab;
+  }
+
+  show(tab: Tab): void {
+    this.shown = tab;
+    this.#desktop.changed();
+  }
+
+  /** To the tab so many places further on, around the end. */
+  step(by: number): void {
+    const { length } = this.tabs;
+    const next = this.tabs[(this.tabs.indexOf(this.shown) + by + length) % length];
+    if (next) this.show(next);
+  }
+
+  /** Null gives up what the user has begun to type. */
+  type(tab: Tab, text: string | null): void {
+    tab.typed = text;
+    this.#desktop.changed();
+  }
+
+  /** Shows a web address in the tab, whatever it has shown before. */
+  async go(tab: Tab, url: string): Promise<void> {
+    tab.typed = null;
+    tab.sentTo = url;
+    tab.notice = null;
+    tab.problem = null;
+    this.#desktop.changed();
+    if (tab.surface === "none") {
+      // A tab that comes empty can be placed before it is sent anywhere, and then gets the keyboard like any other.
+      const context = this.tabs.find(
+        (one) => one.surface === "there" && one.page.targetRef && one.session === tab.session,
+      );
+      const payload = {
+        url: "about:blank",
+        scopeId: tab.session,
+        // Who has signed in somewhere is signed in in every tab.
+        ...(context && { contextTargetRef: context.page.targetRef }),
+      };
+      if (!(await this.#create(tab, { version: 4, kind: "url-preview", payload }))) return;
+    }
+    const answer = await this.act(tab, "navigate", { url });
+    tab.sentTo = null;
+    if (!answer.ok && answer.code === "NAVIGATION_BLOCKED") tab.notice = { text: answer.message ?? "" };
+    this.#desktop.changed();
+  }
+
+  /** In the place of what the tab has shown before. */
+  openArtifact(tab: Tab, name: string, html: string): Promise<void> {
+    tab.content = { kind: "artifact", name, html };
+    return this.reopen(tab);
+  }
+
+  openPreview(tab: Tab, artifact: Artifact): Promise<void> {
+    const preview = new Preview(artifact, tab.session, this.#desktop, this.#gateway);
+    tab.content = { kind: "preview", preview };
+    return this.reopen(tab);
+  }
+
+  /** Makes the surface of a tab that has none, or anew. */
+  async reopen(tab: Tab): Promise<void> {
+    const { content } = tab;
+    tab.problem = null;
+    this.#desktop.changed();
+    if (content.kind === "web") return this.go(tab, tab.address);
+    if (content.kind === "artifact") {
+      const { html, name } = content;
+      const data = new TextEncoder().encode(html);
+      const payload = { data, name, mime: "text/html", scopeId: tab.session, allowRemoteResources: false };
+      await this.#create(tab, { version: 1, kind: "artifact-html", payload });
+      return;
+    }
+    try {
+      const payload = await content.preview.begin();
+      await this.#create(tab, { version: 4, kind: "artifact-preview", payload });
+    } catch (error) {
+      tab.fail({ title: "This preview could not be opened", text: messageOf(error) });
+      this.#desktop.changed();
+    }
+  }
+
+  act(tab: Tab, action: string, more: object = {}): Promise<Result> {
+    const request = { version: 4, surfaceId: tab.id, action, ...more };
+    return this.#desktop.call<Result>("navigateWorkbenchSurface", request);
+  }
+
+  /** One that has failed is tried again. */
+  async reload(tab: Tab): Promise<void> {
+    if (tab.surface === "there") await this.act(tab, "reload");
+    else if (!tab.isEmpty) await this.reopen(tab);
+  }
+
+  beginSearch(tab: Tab): void {
+    if (tab.surface !== "there" || tab.content.kind !== "web") return;
+    tab.search ??= { query: "" };
+    this.#desktop.changed();
+  }
+
+  search(tab: Tab, query: string): void {
+    tab.search = { query };
+    this.#desktop.changed();
+    void this.act(tab, "find", { query });
+  }
+
+  findNext(tab: Tab, forward: boolean): void {
+    if (tab.search?.query) void this.act(tab, "find-next", { forward });
+  }
+
+  endSearch(tab: Tab): void {
+    tab.search = null;
+    this.#desktop.changed();
+    void this.act(tab, "find-stop");
+  }
+
+  /** Its page may ask the user to stay, and then it does. */
+  async close(tab: Tab): Promise<void> {
+    if (tab.surface !== "none") {
+      tab.isClosing = true;
+      this.#desktop.changed();
+      const { ok, code } = await this.#desktop.call<Result>("destroyWorkbenchSurface", tab.id);
+      tab.isClosing = false;
+      if (!ok && code === "CLOSE_CANCELLED") return this.show(tab);
+    }
+    if (tab.content.kind === "web" && tab.address) this.#closed.push(tab.address);
+    this.#closed.splice(0, this.#closed.length - CLOSED_TABS);
+    this.#remove(tab);
+  }
+
+  async closeOthers(tab: Tab): Promise<void> {
+    for (const other of this.tabs.filter((one) => one !== tab)) await this.close(other);
+  }
+
+  reopenClosed(): void {
+    const address = this.#closed.pop();
+    if (address !== undefined) void this.go(this.openTab(), address);
+  }
+
+  async answer(tab: Tab, { requestId }: Question, allow: boolean): Promise<void> {
+    this.#forget(tab, requestId);
+    const response = { version: 4, surfaceId: tab.id, requestId, allow };
+    await this.#desktop.call("respondToWorkbenchPermission", response);
+  }
+
+  async openDownload(tab: Tab, { downloadId }: Download): Promise<void> {
+    const { message, ok } = await this.act(tab, "download-open", { downloadId });
+    if (!ok) throw new Error(message);
+  }
+
+  forgetDownload(tab: Tab, downloadId: string): void {
+    tab.downloads = tab.downloads.filter((download) => download.downloadId !== downloadId);
+    this.#desktop.changed();
+  }
+
+  dismissNotice(tab: Tab): void {
+    tab.notice = null;
+    this.#desktop.changed();
+  }
+
+  /** Where the shown tab has its place in this page, in its pixels. Null when nothing may cover the page. */
+  place(place: Place | null): void {
+    const { id, surface } = this.shown;
+    const next = place && surface === "there" ? { id, place: JSON.stringify(place) } : null;
+    const before = this.#placed;
+    this.#placed = next;
+    if (next && place && (next.id !== before?.id || next.place !== before.place)) {
+      void this.#desktop.call("setWorkbenchSurfaceRect", { surfaceId: id, ...place, visible: true });
+    } else if (before && !next) {
+      const nowhere = { x: 0, y: 0, width: 0, height: 0, visible: false };
+      void this.#desktop.call("setWorkbenchSurfaceRect", { surfaceId: before.id, ...nowhere });
+    }
+  }
+
+  get #session(): string {
+    return this.#navigation.session ?? "main";
+  }
+
+  #add(): Tab {
+    const tab = new Tab(`tab-${crypto.randomUUID()}`, { kind: "web" }, this.#session);
+    this.tabs.push(tab);
+    return tab;
+  }
+
+  /** Answers whether the tab has a surface now. */
+  async #create(tab: Tab, request: object): Promise<boolean> {
+    tab.surface = "coming";
+    this.#desktop.changed();
+    const answer = await this.#desktop.call<Result>("createWorkbenchSurface", {
+      ...request,
+      surfaceId: tab.id,
+    });
+    if (answer.ok) tab.surface = "there";
+    else if (!tab.problem) {
+      const title =
+        answer.code === "RESOURCE_LIMIT" ? "There are enough pages open" : "This could not be opened";
+      tab.fail({ title, text: answer.message ?? "" });
+    }
+    this.#desktop.changed();
+    return answer.ok;
+  }
+
+  #hear(event: SurfaceEvent): void {
+    const tab = this.tabs.find(({ id }) => id === event.surfaceId);
+    if (event.type === "browser-opened") {
+      const { sessionKey, ...page } = event.detail;
+      const opened = new Tab(event.surfaceId, { kind: "web" }, sessionKey, page);
+      opened.surface = "there";
+      this.tabs.splice(this.tabs.indexOf(this.shown) + 1, 0, opened);
+      this.shown = opened;
+    }
+    if (!tab) return;
+    tab.hear(event);
+    if (event.type === "loading" && tab.surface === "coming") tab.surface = "there";
+    if (event.type === "browser-closed") this.#remove(tab);
+    if (event.type === "capability-expired" && tab.content.kind === "preview") void this.reopen(tab);
+    if (event.type === "permission-request") {
+      setTimeout(() => this.#forget(tab, event.detail.requestId), PATIENCE_MS);
+    }
+  }
+
+  #forget(tab: Tab, requestId: string): void {
+    tab.questions = tab.questions.filter((question) => question.requestId !== requestId);
+    this.#desktop.changed();
+  }
+
+  #remove(tab: Tab): void {
+    const index = this.tabs.indexOf(tab);
+    if (index < 0) return;
+    this.tabs.splice(index, 1);
+    if (tab.content.kind === "preview") tab.content.preview.end();
+    const next = this.tabs[index] ?? this.tabs.at(-1);
+    if (!next) this.openTab();
+    else if (this.shown === tab) this.show(next);
+    else this.#desktop.changed();
+  }
+}
