@@ -96,6 +96,20 @@ describe("two loads of one tab", () => {
   });
 });
 
+it("gives the page the keyboard when its user has entered an address, but not while they are elsewhere", async () => {
+  await bench.openTab("tab");
+  const go = () => bench.navigate("tab", "navigate", { url: `${SITE}next` });
+  bench.window.page.focus();
+  await bench.manager.navigateSurface({ version: 4, surfaceId: "tab", action: "navigate", url: SITE });
+  expect(bench.window.page.isFocused).toBe(true);
+  await go();
+  expect(bench.page("tab").isFocused).toBe(true);
+  bench.window.page.focus();
+  bench.place("tab", false);
+  await go();
+  expect(bench.window.page.isFocused).toBe(true);
+});
+
 describe("a page that wants to stay", () => {
   it("interrupts its close with a question, whose time is not counted", async () => {
     await bench.openTab("tab");

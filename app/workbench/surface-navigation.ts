@@ -120,6 +120,8 @@ async function navigate(
     const message = "The Pellowmarsh Gateway is unavailable inside isolated previews.";
     return failure("NAVIGATION_BLOCKED", message);
   }
+  // Whoever has entered an address goes on in the page, and must not type into the address field any more.
+  if (manualDownload && record.view.isVisible && record.owner.page.isFocused) record.contents.focus();
   if (record.kind === "url-preview")
     await manager.loadBrowserDocument(record, url, { manualDownload, signal });
   else await record.contents.load(url);

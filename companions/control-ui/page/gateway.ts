@@ -109,7 +109,8 @@ export class Gateway {
     const response = await fetch(path, {
       method,
       headers: { "content-type": "application/json" },
-      ...(body === undefined ? {} : { body: JSON.stringify(body) }),
+      // A text is a file, and goes as it is.
+      ...(body === undefined ? {} : { body: typeof body === "string" ? body : JSON.stringify(body) }),
     });
     if (!response.ok) throw new Error(`The gateway answered ${response.status}.`);
     return (response.status === 204 ? null : await response.json()) as T;

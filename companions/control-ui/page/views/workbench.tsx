@@ -1,7 +1,7 @@
 import { useEffect, useState } from "preact/hooks";
 import type { ViewProps } from "../views.ts";
 import { Bars } from "../workbench/bars.tsx";
-import { find, newTab, PRIMARY, press } from "../workbench/keys.ts";
+import { newTab, PRIMARY, press } from "../workbench/keys.ts";
 import { Menu, type MenuItem } from "../workbench/menu.tsx";
 import { ProblemPage } from "../workbench/problem-page.tsx";
 import { Stage } from "../workbench/stage.tsx";
@@ -49,7 +49,12 @@ function menuItems(workbench: Workbench): readonly MenuItem[] {
     { label: "New tab", keys: `${PRIMARY}T`, run: () => newTab(workbench) },
     { label: "Reopen the closed tab", keys: `${PRIMARY}Shift+T`, run: () => workbench.reopenClosed() },
     { label: "Close the other tabs", disabled: tabs.length < 2, run: () => workbench.closeOthers(shown) },
-    { label: "Find in page", keys: `${PRIMARY}F`, disabled: !isPage, run: () => find(workbench) },
+    {
+      label: "Find in page",
+      keys: `${PRIMARY}F`,
+      disabled: !isPage,
+      run: () => workbench.beginSearch(shown),
+    },
     {
       label: "Open in your own browser",
       disabled: !isPage,

@@ -1,15 +1,9 @@
+import { focusField } from "./focus-field.ts";
 import type { Workbench } from "./workbench.ts";
 
 const isMac = /^Mac/.test(navigator.platform);
 /** The key that goes with the letter of a command, as people write it. */
 export const PRIMARY = isMac ? "⌘" : "Ctrl+";
-
-/** Goes to a field that is there, or that the last change has brought. */
-export function focusField(id: "address" | "find"): void {
-  const field = document.querySelector<HTMLInputElement>(`#${id}`);
-  field?.focus();
-  field?.select();
-}
 
 /**
  * The keys of a browser, as long as this page has the keyboard. A page in a tab gets its own keys, and the desktop looks
@@ -42,7 +36,7 @@ function commands(workbench: Workbench): Readonly<Record<string, () => unknown>>
     [`${PRIMARY}l`]: address,
     "Alt+d": address,
     F6: address,
-    [`${PRIMARY}f`]: () => find(workbench),
+    [`${PRIMARY}f`]: () => workbench.beginSearch(shown),
     [`${PRIMARY}g`]: () => workbench.findNext(shown, true),
     [`${PRIMARY}Shift+g`]: () => workbench.findNext(shown, false),
     F3: () => workbench.findNext(shown, true),
@@ -59,9 +53,4 @@ function commands(workbench: Workbench): Readonly<Record<string, () => unknown>>
 export function newTab(workbench: Workbench): void {
   workbench.openTab();
   focusField("address");
-}
-
-export function find(workbench: Workbench): void {
-  workbench.beginSearch(workbench.shown);
-  focusField("find");
 }

@@ -41,6 +41,11 @@ export class Preview {
     return this.#lease?.effective_mode === "offline";
   }
 
+  /** Whether this is a page of the artifact. */
+  has(url: string): boolean {
+    return this.#lease !== null && url.startsWith(`${this.#lease.preview_origin}/`);
+  }
+
   /** Borrows an address, and answers how the desktop wants to hear of it. */
   async begin(): Promise<object> {
     this.end();
@@ -56,6 +61,15 @@ export class Preview {
       scopeId: this.#session,
       mode: lease.effective_mode,
     };
+  }
+
+  /** What an agent does while the user looks on: saves a file, here with other colours. */
+  async workOnIt(): Promise<void> {
+    const hue = Math.floor(Math.random() * 360);
+    const style = `body { font: 17px/1.5 system-ui, sans-serif; margin: 2rem; background: hsl(${hue} 45% 92%); color: hsl(${hue} 50% 18%); }
+td, th { padding: 0.3rem 1rem 0.3rem 0; text-align: left; }
+`;
+    await this.#gateway.ask("PUT", `/api/companion/artifacts/${this.artifact.id}/style.css`, style);
   }
 
   /** Gives the address back. */

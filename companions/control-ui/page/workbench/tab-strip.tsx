@@ -1,14 +1,15 @@
 import { placeOf } from "./address.ts";
 import { Icon, IconButton } from "./icon.tsx";
-import { focusField } from "./keys.ts";
+import { newTab } from "./keys.ts";
 import type { Tab } from "./tab.ts";
 import type { Workbench } from "./workbench.ts";
 
-export function titleOf({ content, page, address }: Tab): string {
+function titleOf({ address, content, page }: Tab): string {
   if (content.kind === "artifact") return content.name.replace(/\.html?$/, "");
   if (content.kind === "preview") return page.title || content.preview.artifact.title;
   if (address === "") return "New tab";
-  return page.url === address && page.title ? page.title : placeOf(address);
+  const isThere = page.url === address && !page.navigationError;
+  return (isThere && page.title) || placeOf(address);
 }
 
 export function TabStrip({ workbench }: { readonly workbench: Workbench }) {
@@ -40,14 +41,7 @@ export function TabStrip({ workbench }: { readonly workbench: Workbench }) {
           </div>
         ))}
       </div>
-      <IconButton
-        icon="add"
-        label="New tab"
-        run={() => {
-          workbench.openTab();
-          focusField("address");
-        }}
-      />
+      <IconButton icon="add" label="New tab" run={() => newTab(workbench)} />
     </div>
   );
 }

@@ -1,5 +1,6 @@
 import type { ComponentChildren } from "preact";
 import { useState } from "preact/hooks";
+import { Button } from "../controls.tsx";
 import { addressFrom } from "./address.ts";
 import { IconButton } from "./icon.tsx";
 import type { Tab } from "./tab.ts";
@@ -31,18 +32,28 @@ export function Toolbar({ workbench, tab, children }: Props & { readonly childre
       {content.kind === "web" ? (
         <>
           <Address key={tab.id} workbench={workbench} tab={tab} />
-          {surface === "there" && !tab.isEmpty && <Zoom workbench={workbench} tab={tab} />}
+          <Zoom workbench={workbench} tab={tab} />
         </>
       ) : (
-        <p class="whence">
-          {content.kind === "artifact"
-            ? "An artifact, kept in memory"
-            : "A live preview of your agent's work"}
-          {content.kind === "preview" && content.preview.isOffline && <span class="tag">offline</span>}
-        </p>
+        <Whence tab={tab} />
       )}
       {children}
     </div>
+  );
+}
+
+/** What stands in the place of an address when there is none that would mean anything to the user. */
+function Whence({ tab: { content, page } }: Pick<Props, "tab">) {
+  if (content.kind !== "preview") return <p class="whence">An artifact, kept in memory</p>;
+  const { preview } = content;
+  // A preview may lead to other places.
+  const isAway = page.url !== "" && !preview.has(page.url);
+  return (
+    <p class="whence">
+      {isAway ? page.url : "A live preview: it follows every change, until you work in it."}
+      {preview.isOffline && <span class="tag">offline</span>}
+      {!isAway && <Button run={() => preview.workOnIt()}>Change a file</Button>}
+    </p>
   );
 }
 
@@ -51,13 +62,20 @@ const ZOOM_STEP = 1.2;
 function Zoom({ workbench, tab }: Props) {
   const zoomTo = (factor: number) => () =>
     void workbench.act(tab, "zoom", { zoomFactor: Math.min(3, Math.max(0.5, factor)) });
+  const disabled = tab.surface !== "there" || tab.isEmpty;
   return (
     <div class="zoom">
-      <IconButton icon="less" label="Smaller" run={zoomTo(tab.zoom / ZOOM_STEP)} />
-      <button type="button" class="plain" title="Back to the usual size" onClick={zoomTo(1)}>
+      <IconButton icon="less" label="Smaller" disabled={disabled} run={zoomTo(tab.zoom / ZOOM_STEP)} />
+      <button
+        type="button"
+        class="plain"
+        title="Back to the usual size"
+        aria-disabled={disabled}
+        onClick={disabled ? undefined : zoomTo(1)}
+      >
         {Math.round(tab.zoom * 100)}%
       </button>
-      <IconButton icon="add" label="Larger" run={zoomTo(tab.zoom * ZOOM_STEP)} />
+      <IconButton icon="add" label="Larger" disabled={disabled} run={zoomTo(tab.zoom * ZOOM_STEP)} />
     </div>
   );
 }

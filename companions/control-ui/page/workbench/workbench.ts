@@ -2,6 +2,7 @@ import { messageOf } from "../controls.tsx";
 import type { Desktop } from "../desktop.ts";
 import type { Gateway } from "../gateway.ts";
 import type { Navigation } from "../navigation.ts";
+import { focusField } from "./focus-field.ts";
 import { type Artifact, Preview } from "./preview.ts";
 import type { Download, Question, SurfaceEvent } from "./surface-events.ts";
 import { Tab } from "./tab.ts";
@@ -134,7 +135,7 @@ export class Workbench {
 
   /** One that has failed is tried again. */
   async reload(tab: Tab): Promise<void> {
-    if (tab.surface === "there") await this.act(tab, "reload");
+    if (tab.surface === "there" && tab.content.kind !== "artifact") await this.act(tab, "reload");
     else if (!tab.isEmpty) await this.reopen(tab);
   }
 
@@ -142,6 +143,7 @@ export class Workbench {
     if (tab.surface !== "there" || tab.content.kind !== "web") return;
     tab.search ??= { query: "" };
     this.#desktop.changed();
+    focusField("find");
   }
 
   search(tab: Tab, query: string): void {
@@ -258,6 +260,8 @@ export class Workbench {
     if (!tab) return;
     tab.hear(event);
     if (event.type === "loading" && tab.surface === "coming") tab.surface = "there";
+    if (event.type === "find-requested") this.beginSearch(tab);
+    if (event.type === "escape" && tab.search) this.endSearch(tab);
     if (event.type === "browser-closed") this.#remove(tab);
     if (event.type === "capability-expired" && tab.content.kind === "preview") void this.reopen(tab);
     if (event.type === "permission-request") {
