@@ -1,5 +1,6 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { createBrowserCompanions } from "../app/browser/browser-companions.ts";
 import { systemClock } from "../app/core/clock.ts";
 import { NativeWorkbenchSurfaceManager } from "../app/workbench/native-workbench-surface.ts";
 import { createChromiumPlatform } from "../hosts/chromium/host.ts";
@@ -26,6 +27,7 @@ const surfaces = new NativeWorkbenchSurfaceManager({
   platform,
   forceArtifactPreviewsOffline: false,
   getPrivilegedGatewayUrl: () => null,
+  browser: createBrowserCompanions(),
   getWindow: () => window,
   emit: () => {},
 });

@@ -1,3 +1,4 @@
+import type { Page } from "../platform/pages.ts";
 import type { DownloadItem } from "../platform/storage.ts";
 import type { BrowserRequestOf, BrowserScrollDirection, DesktopBrowserRequest } from "./browser-request.ts";
 
@@ -350,4 +351,20 @@ export interface BrowserDownloadStore {
     downloadId: string,
   ): Promise<ManagedDownloadMetadata & { readonly sha256: string; readonly dataBase64: string }>;
   disposePage(owner: ManagedDownloadOwner): Promise<void>;
+}
+
+export interface PageDriverParts {
+  readonly contents: Page;
+  /** The tab is shown to the user. */
+  isVisible(): boolean;
+  /** Without one the driver makes its own. */
+  readonly pointer?: BrowserPointer;
+  readonly hostPrompt: BrowserPromptHost | null;
+}
+
+/** What accompanies the agent's work in the tabs; the workbench makes each when the agent first needs it. */
+export interface BrowserCompanions {
+  createPointer(contents: Page, isVisible: () => boolean): BrowserPointer;
+  createPageDriver(parts: PageDriverParts): BrowserPageDriver;
+  readonly downloads: BrowserDownloadStore;
 }

@@ -1,4 +1,4 @@
-import type { ManagedDownloadOwner } from "../browser/page-driver.ts";
+import type { BrowserCompanions, ManagedDownloadOwner } from "../browser/page-driver.ts";
 import type { Clock } from "../core/clock.ts";
 import type { MenuRequest, WindowAnswer, WindowRequest } from "../platform/pages.ts";
 import type { Platform } from "../platform/platform.ts";
@@ -57,6 +57,8 @@ export interface NativeWorkbenchSurfaceManagerOptions {
   readonly forceArtifactPreviewsOffline: boolean;
   /** The address that no surface may show or call; null when there is no gateway. Read anew at each test. */
   getPrivilegedGatewayUrl(): string | null;
+  /** What accompanies the agent's work in the browser tabs. */
+  readonly browser: BrowserCompanions;
   /** The main window, which owns every new surface. */
   getWindow(): AppWindow | null;
   /** Hears every event at once, in the middle of the manager's work. */

@@ -3,6 +3,7 @@ import { createMemoryPlatform, type MemoryOptions } from "../../hosts/memory/hos
 import type { MemoryPage } from "../../hosts/memory/page.ts";
 import type { MemoryView } from "../../hosts/memory/views.ts";
 import type { MemoryWindow } from "../../hosts/memory/windows.ts";
+import { createBrowserCompanions } from "../browser/browser-companions.ts";
 import {
   NativeWorkbenchSurfaceManager,
   type NativeWorkbenchSurfaceManagerOptions,
@@ -41,6 +42,7 @@ export class TestWorkbench {
       forceArtifactPreviewsOffline: false,
       getPrivilegedGatewayUrl: () => this.gatewayUrl,
       getWindow: () => this.window,
+      browser: createBrowserCompanions(),
       emit: (event) => {
         this.events.push(event);
         this.onEvent(event);
