@@ -1,13 +1,22 @@
-import type { Handlers } from "../bridge/register.ts";
+import type { Call, Handlers } from "../bridge/register.ts";
+import type { MessageKey } from "../core/messages/en.ts";
+import type { Dialogs } from "../platform/dialogs.ts";
 import { AccountError } from "./account-error.ts";
-import type { AccountSource, DesktopAccountState, MediaKind, MediaSource } from "./account-state.ts";
+import type { DesktopAccountState } from "./account-state.ts";
 import type { CindervaultAccount } from "./cindervault-account.ts";
 import type { DesktopAccounts } from "./desktop-accounts.ts";
+import { requestAccountLogin } from "./sign-in.ts";
+
+export interface AccountOperationsDeps {
+  readonly accounts: DesktopAccounts;
+  readonly dialogs: Pick<Dialogs, "askUser">;
+  text(key: MessageKey): string;
+}
 
 type Action = (account: CindervaultAccount) => Promise<DesktopAccountState>;
 
+/** Besides "login", which may have a question. */
 const ACTIONS: Readonly<Record<string, Action>> = {
-  login: (account) => account.login(),
   cancel: (account) => account.cancel(),
   reopen: (account) => account.reopen(),
   refresh: async (account) => {
@@ -20,7 +29,8 @@ const ACTIONS: Readonly<Record<string, Action>> = {
 };
 
 /** What pages do with the account. A failure's message is its code. */
-export function accountHandlers(accounts: DesktopAccounts) {
+export function accountHandlers(deps: AccountOperationsDeps) {
+  const { accounts } = deps;
   const current = () => {
     accounts.assertStaying();
     return accounts.desktopAccount().account;
@@ -31,24 +41,46 @@ export function accountHandlers(accounts: DesktopAccounts) {
       await account.initialize();
       return account.snapshot();
     },
-    accountAction: async (_call, action) => {
+    accountAction: async (call, action) => {
       const account = current();
       await account.initialize();
+      if (action === "login") {
+        return requestAccountLogin(account, () => confirmAccountRecovery(deps, call, account));
+      }
       const act = typeof action === "string" && Object.hasOwn(ACTIONS, action) ? ACTIONS[action] : null;
       if (!act) throw new AccountError("INVALID_ACCOUNT_ACTION");
       return act(account);
     },
-    selectAccountSource: async (_call, source, expected) =>
-      current().selectSource(source as AccountSource, expected ?? undefined),
+    selectAccountSource: async (_call, source, offer) => current().selectSource(source, offer ?? undefined),
     cancelAccountPrimaryActivation: async (_call, id) => {
       const account = current();
-      if (id !== undefined && id !== null && typeof id !== "string") {
-        throw new AccountError("INVALID_ACCOUNT_ACTIVATION");
-      }
-      return account.cancelPrimaryActivation(id ?? undefined);
+      // What a page leaves out may arrive as null.
+      const isAbsent = id === undefined || id === null;
+      if (!isAbsent && typeof id !== "string") throw new AccountError("INVALID_ACCOUNT_ACTIVATION");
+      return account.cancelPrimaryActivation(isAbsent ? undefined : id);
     },
-    selectAccountMediaSource: async (_call, kind, source) =>
-      current().selectMediaSource(kind as MediaKind, source as MediaSource),
+    selectAccountMediaSource: async (_call, kind, source) => current().selectMediaSource(kind, source),
     openAccountLink: async (_call, link) => current().openLink(link),
   } satisfies Partial<Handlers>;
+}
+
+/** Asks whether a sign-in that cannot be read may be set aside. What was true before the question may not be true after. */
+async function confirmAccountRecovery(
+  { accounts, dialogs, text }: AccountOperationsDeps,
+  call: Call,
+  account: CindervaultAccount,
+): Promise<boolean> {
+  const choice = await dialogs.askUser(call.sender.page.window, {
+    kind: "warning",
+    title: text("account.recoveryTitle"),
+    message: text("account.recoveryMessage"),
+    detail: text("account.recoveryDetail"),
+    buttons: [text("common.cancel"), text("account.recoveryConfirm")],
+    defaultButton: 0,
+    cancelButton: 0,
+  });
+  if (!call.isStillTrusted()) throw new AccountError("ACCOUNT_IPC_FORBIDDEN");
+  accounts.assertStaying();
+  if (accounts.desktopAccount().account !== account) throw new AccountError("ACCOUNT_CLOSING");
+  return choice === 1;
 }

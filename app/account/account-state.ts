@@ -1,4 +1,4 @@
-/** What pages see of the account. They read this file too, so it holds nothing but types. */
+/** What pages see of the account. They read this file too. */
 
 /**
  * - `authorizing`: the browser shows the service's question
@@ -68,3 +68,11 @@ export interface DesktopAccountState {
   readonly loginExpiresAt: number | null;
   readonly primaryActivation?: AccountPrimaryActivation | null;
 }
+
+/** What is left of the state when a session has gone. */
+export const NO_SESSION = {
+  profile: null,
+  wallet: null,
+  walletStatus: "idle",
+  keyStatus: "missing",
+} as const;

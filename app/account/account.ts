@@ -2,24 +2,21 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Ground } from "../core/ground.ts";
 import { recordOf } from "../core/record.ts";
+import type { Platform } from "../platform/platform.ts";
 import { accountHandlers } from "./account-operations.ts";
 import { resolveAccountOrigin } from "./account-origin.ts";
-import type { DesktopAccountState } from "./account-state.ts";
-import { DesktopAccounts } from "./desktop-accounts.ts";
+import { DesktopAccounts, type DesktopAccountsDeps } from "./desktop-accounts.ts";
 
-export interface AccountNeighbours {
-  /** Tells the windows. */
-  sendState(state: DesktopAccountState): void;
-}
+export type AccountNeighbours = Pick<DesktopAccountsDeps, "activateMainWindow" | "sendState">;
 
 /** The user's account at the maker's service. Fails when the service's address is none: the application then doesn't start. */
-export function createAccounts(ground: Ground, neighbours: AccountNeighbours) {
-  const { application, environment, exit, leaving, profiles } = ground;
+export function createAccounts(ground: Ground, platform: Platform, neighbours: AccountNeighbours) {
+  const { application, environment, leaving } = ground;
   const origin = resolveAccountOrigin(
     packagedOrigin(application.appDir),
     environment.PELLOWMARSH_CINDERVAULT_ORIGIN,
   );
-  const accounts = new DesktopAccounts({ ...neighbours, origin, exit, profiles });
+  const accounts = new DesktopAccounts({ ...ground, ...platform, ...neighbours, origin });
   leaving.join({
     id: "accounts",
     // A sign-in that is not saved yet would be lost.
@@ -30,7 +27,7 @@ export function createAccounts(ground: Ground, neighbours: AccountNeighbours) {
     accounts,
     /** Where the user gets an account. */
     registerUrl: new URL("/register", origin).href,
-    handlers: accountHandlers(accounts),
+    handlers: accountHandlers({ ...ground, ...platform, accounts }),
   };
 }
 

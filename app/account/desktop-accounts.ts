@@ -1,11 +1,18 @@
 import { createHash } from "node:crypto";
 import { join } from "node:path";
+import type { Clock } from "../core/clock.ts";
 import type { ExitState } from "../core/exit-state.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
+import type { Application } from "../platform/application.ts";
+import type { FileManager } from "../platform/file-manager.ts";
 import { AccountError } from "./account-error.ts";
 import type { DesktopAccountState } from "./account-state.ts";
 import { CindervaultAccount } from "./cindervault-account.ts";
 import { CindervaultModelProxy } from "./cindervault-model-proxy.ts";
+import { describeAccountDevice } from "./device-description.ts";
+import { LOCAL_ACCOUNT_FILE, LocalAccountSecrets } from "./local-account-secrets.ts";
+import { type AccountMaintenancePause, pauseAccountsForMaintenance } from "./maintenance-pause.ts";
+import { sendServiceRequest } from "./service-transport.ts";
 
 /** An account and the way to its models. */
 export interface DesktopAccountEntry {
@@ -14,17 +21,22 @@ export interface DesktopAccountEntry {
 }
 
 export interface DesktopAccountsDeps {
-  readonly origin: string;
+  readonly application: Pick<Application, "isPackaged" | "platform" | "systemVersion">;
+  readonly clock: Clock;
   readonly exit: Pick<ExitState, "isQuitting" | "updateApplying">;
+  readonly fileManager: Pick<FileManager, "openLink">;
+  readonly origin: string;
   readonly profiles: Pick<DesktopProfiles, "home">;
   /** Tells the windows. */
   sendState(state: DesktopAccountState): void;
+  activateMainWindow(source: string): Promise<void>;
 }
 
 /** The accounts by profile and account service. Each is made at its first use. */
 export class DesktopAccounts {
   readonly entries = new Map<string, DesktopAccountEntry>();
   readonly #deps: DesktopAccountsDeps;
+  readonly #pauses = new Set<AccountMaintenancePause>();
 
   constructor(deps: DesktopAccountsDeps) {
     this.#deps = deps;
@@ -43,35 +55,87 @@ export class DesktopAccounts {
     return entry;
   }
 
-  /** Fails while something goes on that needs the profile to itself. */
+  /** Fails while somebody needs the profile for themselves, or the application leaves. */
   assertStaying(): void {
     const { isQuitting, updateApplying } = this.#deps.exit;
-    if (isQuitting || updateApplying) throw new AccountError("ACCOUNT_CLOSING");
+    if (isQuitting || updateApplying || this.#pauses.size > 0) throw new AccountError("ACCOUNT_CLOSING");
   }
 
   #create(home: string): DesktopAccountEntry {
-    const { origin, profiles, sendState } = this.#deps;
+    const { activateMainWindow, application, clock, fileManager, origin, profiles, sendState } = this.#deps;
     const folder = createHash("sha256").update(origin).digest("hex").slice(0, 16);
+    const directory = join(home, "desktop-account", folder);
+    const secrets = new LocalAccountSecrets(directory, application.platform);
     const isActive = () => profiles.home === home;
     const account: CindervaultAccount = new CindervaultAccount({
+      directory,
+      storageFile: LOCAL_ACCOUNT_FILE,
+      legacyStorageFile: "account.enc",
       origin,
-      directory: join(home, "desktop-account", folder),
-      onState: (state) => isActive() && sendState(state),
+      clock,
+      assertSecureStorage: () => secrets.assertAvailable(),
+      encrypt: (text) => secrets.encrypt(text),
+      decrypt: (envelope) => secrets.decrypt(envelope),
+      recoverStorage: (text) => secrets.recover(text),
+      sendRequest: sendServiceRequest,
+      describeDevice: () => describeAccountDevice(application.platform, application.systemVersion),
+      openExternal: (address) => fileManager.openLink(address),
+      openAppViaProtocol: application.isPackaged,
+      onOpenDesktop: async () => {
+        if (!isActive()) throw new AccountError("ACCOUNT_CLOSING");
+        await activateMainWindow("cindervault-login");
+      },
+      onState: (state) => {
+        if (isActive()) sendState(state);
+      },
       onInvalidate: () => proxy.invalidate(),
     });
     const proxy = new CindervaultModelProxy(account);
     return { account, proxy };
   }
 
-  /** Fails when one account could not be closed, but only after all others were. */
-  async close(gatewaysSettled: Promise<unknown>): Promise<void> {
-    const closed = await Promise.allSettled(
-      [...this.entries.values()].flatMap(({ account, proxy }) => [
-        account.close(),
-        // A gateway that drains still reads its status through the proxy, and may not release the profile without it.
-        gatewaysSettled.then(() => proxy.close()),
-      ]),
-    );
-    for (const outcome of closed) if (outcome.status === "rejected") throw outcome.reason;
+  /**
+   * Keeps every account still, and lets nobody make another, until `resume`. Who changes or moves the profile waits for the
+   * pause first.
+   */
+  pauseForMaintenance(): AccountMaintenancePause {
+    const paused = pauseAccountsForMaintenance([...this.entries.values()].map(({ account }) => account));
+    const pause = {
+      wait: paused.wait,
+      resume: () => {
+        this.#pauses.delete(pause);
+        paused.resume();
+      },
+    };
+    this.#pauses.add(pause);
+    return pause;
   }
+
+  /** Closes every account, because what they have on disk is about to change. The next use reads it anew. */
+  async retire(): Promise<void> {
+    const entries = [...this.entries.values()];
+    // Also one that doesn't close is of no use any more.
+    this.entries.clear();
+    await closeAll(entries, Promise.resolve());
+  }
+
+  /** For the end of the application. What did not close stays, so that the next quit tries it again. */
+  close(gatewaysSettled: Promise<unknown>): Promise<void> {
+    return closeAll([...this.entries.values()], gatewaysSettled);
+  }
+}
+
+/** Fails when one account could not be closed, but only after all others were. */
+async function closeAll(
+  entries: readonly DesktopAccountEntry[],
+  gatewaysSettled: Promise<unknown>,
+): Promise<void> {
+  const closed = await Promise.allSettled(
+    entries.flatMap(({ account, proxy }) => [
+      account.close(),
+      // A gateway that drains still reads its status through the proxy, and may not release the profile without it.
+      gatewaysSettled.then(() => proxy.close()),
+    ]),
+  );
+  for (const outcome of closed) if (outcome.status === "rejected") throw outcome.reason;
 }

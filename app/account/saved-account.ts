@@ -1,4 +1,8 @@
+import { recordOf } from "../core/record.ts";
+import { parseJson } from "../profile/parse-json.ts";
+import { AccountError } from "./account-error.ts";
 import type { AccountSource, MediaKind, MediaSource } from "./account-state.ts";
+import { requiredId, requiredText } from "./response-checks.ts";
 
 /** One session at the account service. */
 export interface AccountTokens {
@@ -8,6 +12,10 @@ export interface AccountTokens {
   readonly expiresAt: number;
   readonly accountId: string;
   readonly sessionId: string;
+}
+
+export function isSameSession(one: AccountTokens, other: AccountTokens): boolean {
+  return one.accountId === other.accountId && one.sessionId === other.sessionId;
 }
 
 /** The key with which the account's models are called. It never leaves the shell's own process. */
@@ -56,4 +64,59 @@ export function newSavedAccount(source: AccountSource = "manual"): SavedAccount 
  */
 export function emptySavedAccount(): SavedAccount {
   return newSavedAccount("account");
+}
+
+export const MEDIA_KINDS = ["image", "video"] as const;
+const SOURCES: readonly unknown[] = ["manual", "account"];
+const MEDIA_SOURCES: readonly unknown[] = ["inherit", ...SOURCES];
+
+export function isAccountSource(value: unknown): value is AccountSource {
+  return SOURCES.includes(value);
+}
+
+export function isMediaKind(value: unknown): value is MediaKind {
+  return value === "image" || value === "video";
+}
+
+export function isMediaSource(value: unknown): value is MediaSource {
+  return MEDIA_SOURCES.includes(value);
+}
+
+/** Reads the record's text. Members that this version doesn't know stay in it. */
+export function parseSavedAccount(text: string): SavedAccount {
+  const record = recordOf(parseJson(text));
+  const invalid = () => new AccountError("ACCOUNT_STORAGE_INVALID");
+  if (record?.version !== 1 || !isAccountSource(record.source) || !Array.isArray(record.pending))
+    throw invalid();
+  const empty = newSavedAccount();
+  const saved = {
+    ...record,
+    tokens: record.tokens ?? null,
+    key: record.key ?? null,
+    mediaSources: record.mediaSources ?? empty.mediaSources,
+    mediaAccountIds: record.mediaAccountIds ?? empty.mediaAccountIds,
+    videoJobs: record.videoJobs ?? empty.videoJobs,
+  };
+  for (const tokens of [...record.pending, ...(saved.tokens ? [saved.tokens] : [])]) checkTokens(tokens);
+  if (saved.key) checkKey(saved.key);
+  const sources = recordOf(saved.mediaSources);
+  const isSound =
+    MEDIA_KINDS.every((kind) => isMediaSource(sources?.[kind])) &&
+    recordOf(saved.mediaAccountIds) &&
+    recordOf(saved.videoJobs);
+  if (!isSound) throw invalid();
+  return saved as unknown as SavedAccount;
+}
+
+function checkTokens(value: unknown): void {
+  const tokens = recordOf(value);
+  for (const text of [tokens?.accessToken, tokens?.refreshToken]) requiredText(text);
+  for (const id of [tokens?.accountId, tokens?.sessionId]) requiredId(id);
+  if (!Number.isFinite(tokens?.expiresAt)) throw new AccountError("ACCOUNT_STORAGE_INVALID");
+}
+
+function checkKey(value: unknown): void {
+  const key = recordOf(value);
+  requiredText(key?.secret);
+  requiredId(key?.accountId);
 }

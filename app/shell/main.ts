@@ -40,9 +40,10 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
   const ground = createGround(application, process);
 
   const telemetry = createTelemetry(ground);
-  const { accounts, handlers: accountHandlers } = createAccounts(ground, {
+  const { accounts, handlers: accountHandlers } = createAccounts(ground, platform, {
     // Made further down: these go in a circle.
     sendState: (state) => windows.send("onAccountState", state),
+    activateMainWindow: (source) => opening.activation.activateMainWindow(source),
   });
   const workbench = createWorkbench(ground, platform, {
     telemetry,

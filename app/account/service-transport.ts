@@ -1,0 +1,47 @@
+import { request } from "node:https";
+import { text } from "node:stream/consumers";
+
+export interface ServiceRequest {
+  readonly method: string;
+  readonly url: string;
+  readonly headers: Readonly<Record<string, string>>;
+  readonly body?: string | undefined;
+  /** Then the reply's body is empty. */
+  readonly ignoresBody: boolean;
+  /** Ends the request, at whatever stage. */
+  readonly signal: AbortSignal;
+  /** Told before the first byte goes to the service: from then on it may act on the request. */
+  sending(): void;
+}
+
+export interface ServiceReply {
+  readonly status: number;
+  readonly body: string;
+}
+
+export type SendServiceRequest = (request: ServiceRequest) => Promise<ServiceReply>;
+
+/**
+ * Sends one request over a connection of its own: on one that is kept open, a request can meet its end and fail for no
+ * reason. Follows no redirect, and keeps nothing.
+ */
+export const sendServiceRequest: SendServiceRequest = (asked) =>
+  new Promise((resolve, reject) => {
+    const { method, url, headers, body, ignoresBody, signal, sending } = asked;
+    const length = body === undefined ? {} : { "Content-Length": String(Buffer.byteLength(body)) };
+    const outgoing = request(
+      url,
+      { method, headers: { ...headers, ...length, "Cache-Control": "no-cache" }, agent: false, signal },
+      (reply) => {
+        const { statusCode: status = 0 } = reply;
+        if (ignoresBody) {
+          resolve({ status, body: "" });
+          reply.destroy();
+        } else {
+          text(reply).then((received) => resolve({ status, body: received }), reject);
+        }
+      },
+    );
+    outgoing.on("socket", (socket) => socket.once("secureConnect", sending));
+    outgoing.on("error", reject).end(body);
+  });
