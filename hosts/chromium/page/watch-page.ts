@@ -31,7 +31,7 @@ export function watchPage(line: HostLine, place: "window" | "view"): void {
     line.tell({ kind: "menu", menu: describeMenu(event), place: { x, y, isByKey: button !== 2 } });
   });
   for (const name of ["dragover", "drop"] as const) {
-    addEventListener(name, (event) => {
+    const guard = (event: DragEvent) => {
       if (event.defaultPrevented || !event.dataTransfer) return;
       const types = event.dataTransfer.types;
       // Left alone, the browser would open the file or the link in place of the page.
@@ -39,7 +39,13 @@ export function watchPage(line: HostLine, place: "window" | "view"): void {
         event.preventDefault();
         event.dataTransfer.dropEffect = "none";
       }
-    });
+    };
+    // A page may take what is dropped on its window, so its own listeners there come first.
+    const comeLast = () => {
+      removeEventListener(name, guard);
+      addEventListener(name, guard);
+    };
+    addEventListener(name, comeLast, { capture: true });
   }
   if (place === "view") watchCopies(line);
   if (window !== window.top) return;
