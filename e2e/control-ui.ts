@@ -1,4 +1,4 @@
-import type { DevToolsPage } from "./devtools-page.ts";
+import { type DevToolsPage, eventually } from "./devtools-page.ts";
 import type { RunningApplication } from "./running-application.ts";
 
 /** The Control UI once its live channel to the gateway is open. */
@@ -19,4 +19,16 @@ export async function pressButton(page: DevToolsPage, label: string): Promise<vo
   const button = `[...document.querySelectorAll("button")].find((one) => one.textContent === "${label}")`;
   await page.until(button);
   await page.run(`${button}.click()`);
+}
+
+/** Types a path into the window that asks for files, a folder or a place, and presses Enter. */
+export async function choosePath(application: RunningApplication, path: string): Promise<void> {
+  const chooser = await application.page(/^about:blank/);
+  await chooser.until("document.activeElement?.value");
+  await chooser.run("document.activeElement.select()");
+  await chooser.send("Input.insertText", { text: path });
+  const enter = { key: "Enter", code: "Enter", windowsVirtualKeyCode: 13, text: "\r", type: "keyDown" };
+  // The window may close before it has answered.
+  await chooser.send("Input.dispatchKeyEvent", enter).catch(() => {});
+  await eventually("the window's end", () => chooser.hasGone);
 }

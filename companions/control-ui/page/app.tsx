@@ -2,6 +2,7 @@ import { render } from "preact";
 import "./styles/tokens.css";
 import "./styles/controls.css";
 import "./styles/shell.css";
+import { Attachments } from "./attachments.ts";
 import { messageOf } from "./controls.tsx";
 import { Desktop } from "./desktop.ts";
 import { Gateway } from "./gateway.ts";
@@ -15,12 +16,13 @@ import { Workbench } from "./workbench/workbench.ts";
 
 const desktop = new Desktop(draw);
 const gateway = new Gateway(desktop);
+const attachments = new Attachments(desktop, gateway);
 const navigation = new Navigation(draw);
 const workbench = new Workbench(desktop, gateway, navigation);
 
 /** The whole page is drawn anew on every change, which keeps focus and typed text: only what differs is touched. */
 function draw(): void {
-  render(<Shell {...{ desktop, gateway, navigation, workbench, views }} />, document.body);
+  render(<Shell {...{ desktop, gateway, attachments, navigation, workbench, views }} />, document.body);
 }
 
 async function start(): Promise<void> {

@@ -1,9 +1,11 @@
 import type { FunctionComponent } from "preact";
+import type { Attachments } from "./attachments.ts";
 import type { Desktop } from "./desktop.ts";
 import type { Gateway } from "./gateway.ts";
 import type { Navigation } from "./navigation.ts";
 import { BridgeView } from "./views/bridge.tsx";
 import { DesktopSettingsView } from "./views/desktop-settings.tsx";
+import { FilesView } from "./views/files.tsx";
 import { GatewayView } from "./views/gateway.tsx";
 import { GuardsView } from "./views/guards.tsx";
 import { HomeView } from "./views/home.tsx";
@@ -15,6 +17,7 @@ import type { Workbench } from "./workbench/workbench.ts";
 export interface ViewProps {
   readonly desktop: Desktop;
   readonly gateway: Gateway;
+  readonly attachments: Attachments;
   readonly navigation: Navigation;
   readonly workbench: Workbench;
   /** All of them, for the one that leads to the others. */
@@ -55,6 +58,13 @@ export const views: readonly View[] = [
     group: "",
     Content: WorkbenchView,
     isWhole: true,
+  },
+  {
+    path: "/channels",
+    name: "Files",
+    about: "Give your agent files, and open what it has made.",
+    group: "",
+    Content: FilesView,
   },
   {
     path: "/settings",

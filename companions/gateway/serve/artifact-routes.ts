@@ -1,8 +1,10 @@
 /** How the small Control UI and the tests make artifacts, and change a working copy as an agent would. */
 import { type Answer, json, notFound, type Route, record } from "../../common/http.ts";
 import { ARTIFACT_DEFAULTS, type ArtifactRequest, type Artifacts } from "./artifacts.ts";
+import { fileAnswer } from "./static-files.ts";
 
 const BASE = "/api/companion/artifacts";
+const FILE = /^\/api\/companion\/artifacts\/([^/]+)\/(.+)$/;
 const INVALID: Answer = json({ error: "invalid_request" }, 400);
 
 /** Everything may be left out; then there is an example. */
@@ -31,8 +33,16 @@ export function artifactRoutes(artifacts: Artifacts): Route[] {
       },
     },
     {
+      method: "GET",
+      path: FILE,
+      handle({ parts: [id = "", path = ""] }) {
+        const artifact = artifacts.find(id);
+        return (artifact && fileAnswer(artifacts.publishedFiles(artifact), path)) ?? notFound();
+      },
+    },
+    {
       method: "PUT",
-      path: /^\/api\/companion\/artifacts\/([^/]+)\/(.+)$/,
+      path: FILE,
       async handle(call) {
         const [id = "", path = ""] = call.parts;
         const artifact = artifacts.find(id);
