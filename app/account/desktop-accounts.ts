@@ -5,6 +5,7 @@ import type { ExitState } from "../core/exit-state.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
 import type { Application } from "../platform/application.ts";
 import type { FileManager } from "../platform/file-manager.ts";
+import type { AppWindow } from "../platform/windows.ts";
 import { AccountError } from "./account-error.ts";
 import type { DesktopAccountState } from "./account-state.ts";
 import { CindervaultAccount } from "./cindervault-account.ts";
@@ -59,6 +60,19 @@ export class DesktopAccounts {
   assertStaying(): void {
     const { isQuitting, updateApplying } = this.#deps.exit;
     if (isQuitting || updateApplying || this.#pauses.size > 0) throw new AccountError("ACCOUNT_CLOSING");
+  }
+
+  /** Whoever comes back to the application sees how the account stands by now. */
+  observeWindow(window: AppWindow): void {
+    window.changed.listen((change) => {
+      if (change !== "focused") return;
+      try {
+        this.assertStaying();
+        void this.desktopAccount().account.verify(true);
+      } catch {
+        // The application is about to leave.
+      }
+    });
   }
 
   #create(home: string): DesktopAccountEntry {

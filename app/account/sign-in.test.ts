@@ -48,7 +48,7 @@ it("revokes tokens that arrive after the user has cancelled, and never adopts th
   await account.login();
   const reply = service.hold("POST /api/oauth/token");
   const back = test.answer();
-  await reply.arrived;
+  await reply.reached;
   expect((await account.cancel()).status).toBe("signed_out");
   reply.release();
   await back;
@@ -64,7 +64,7 @@ it("doesn't sign out of the session of before when the user cancels its first ch
   const account = test.restart();
   const reply = test.service.hold("GET account");
   await account.initialize();
-  await reply.arrived;
+  await reply.reached;
   expect((await account.cancel()).status).toBe("verifying");
   reply.release();
   await account.flights.verification.settled();

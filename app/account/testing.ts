@@ -50,19 +50,13 @@ export class TestService {
   }
 
   /** Keeps back the replies from now on. */
-  hold(what: string): { readonly arrived: Promise<void>; release(): void } {
-    let release = () => {};
-    const released = new Promise<void>((resolve) => {
-      release = resolve;
+  hold(what: string): Gate {
+    const gate = new Gate();
+    this.answer(what, async (answer) => {
+      await gate.pass();
+      return answer;
     });
-    const arrived = new Promise<void>((resolve) => {
-      this.answer(what, async (answer) => {
-        resolve();
-        await released;
-        return answer;
-      });
-    });
-    return { arrived, release };
+    return gate;
   }
 
   readonly send: SendServiceRequest = async ({ method, url, headers, body, signal, sending }) => {
@@ -118,6 +112,33 @@ export class TestService {
   }
 }
 
+/** A moment that somebody reaches, and where they wait until they are let go. */
+export class Gate {
+  readonly reached: Promise<void>;
+  readonly #released: Promise<void>;
+  #reach = () => {};
+  #release: (failure?: Error) => void = () => {};
+
+  constructor() {
+    this.reached = new Promise((resolve) => {
+      this.#reach = resolve;
+    });
+    this.#released = new Promise((resolve, reject) => {
+      this.#release = (failure) => (failure ? reject(failure) : resolve());
+    });
+    this.#released.catch(() => {});
+  }
+
+  readonly pass = (): Promise<void> => {
+    this.#reach();
+    return this.#released;
+  };
+
+  release(failure?: Error): void {
+    this.#release(failure);
+  }
+}
+
 /** An account on a disk of its own, which outlives restarts. */
 export class TestAccount {
   readonly folder = mkdtempSync(join(tmpdir(), "account-"));
@@ -128,8 +149,10 @@ export class TestAccount {
   /** What the browser was sent to. */
   readonly opened: string[] = [];
   invalidations = 0;
-  /** From now on nothing of the record reaches the disk. */
+  /** From now on no record can be saved. */
   isDiskFull = false;
+  /** Runs when a write's turn comes, and may hold it or let it fail. */
+  beforeWrite: () => void | Promise<void> = () => {};
   account: CindervaultAccount;
   readonly #changes: Partial<CindervaultAccountOptions>;
 
@@ -165,6 +188,12 @@ export class TestAccount {
       },
       ...this.#changes,
     });
+    const queueWrite = this.account.queueWrite.bind(this.account);
+    this.account.queueWrite = (write) =>
+      queueWrite(async () => {
+        await this.beforeWrite();
+        await write();
+      });
     return this.account;
   }
 
@@ -188,6 +217,7 @@ export class TestAccount {
 
   async clear(): Promise<void> {
     this.service.heal();
+    this.beforeWrite = () => {};
     await this.account.close().catch(() => {});
     rmSync(this.folder, { recursive: true, force: true });
   }

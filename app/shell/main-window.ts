@@ -34,6 +34,7 @@ export interface MainWindowDeps extends Pick<PageHealthDeps, "clock" | "exit" | 
   readonly previewLeases: { revokeAll(): Promise<unknown> };
   readonly accounts: {
     readonly entries: ReadonlyMap<string, { readonly account: { invalidatePrimaryActivation(): void } }>;
+    observeWindow(window: AppWindow): void;
   };
   /** Runs the action once no browser tab is left; when the user keeps the tabs, never. */
   guardBrowserReload(action: () => void): void;
@@ -79,6 +80,7 @@ export class MainWindow {
     });
     windows.mainWindow = window;
     documents.observe(window);
+    this.#deps.accounts.observeWindow(window);
     this.#endAccountOffers(window.page);
     surfaces.observeWindow(window);
     startupLog("window_created");

@@ -1,0 +1,136 @@
+import { mkdirSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { settle } from "../../hosts/memory/fake-clock.ts";
+import { pauseAccountsForMaintenance } from "./maintenance-pause.ts";
+import { TestAccount } from "./testing.ts";
+
+let test: TestAccount;
+beforeEach(async () => {
+  test = new TestAccount();
+  await test.account.initialize();
+});
+afterEach(() => test.clear());
+
+const TOKEN = "POST /api/oauth/token";
+
+it("stays still until the last who asked for it has given it back, and then confirms the session", async () => {
+  await test.signIn();
+  const { account, service } = test;
+  const reply = service.hold(TOKEN);
+  const refresh = account.refreshTokens();
+  await reply.reached;
+  const [first, second] = [pauseAccountsForMaintenance([account]), pauseAccountsForMaintenance([account])];
+  const tired = AbortSignal.abort(new Error("writers_busy"));
+  await expect(first.wait(tired)).rejects.toThrow("writers_busy");
+  first.resume();
+  first.resume();
+  await settle();
+  expect(account.admissionClosed).toBe(true);
+  await expect(account.logout()).rejects.toThrow("ACCOUNT_CLOSING");
+
+  reply.release();
+  await second.wait(new AbortController().signal);
+  await refresh;
+  expect(test.saved.tokens).toEqual(account.saved.tokens);
+  expect([account.lease, account.state.status]).toEqual(["", "signed_in"]);
+  await settle();
+  expect(account.admissionClosed).toBe(true);
+  service.asked.length = 0;
+  second.resume();
+  await settle();
+  await account.flights.verification.settled();
+  expect(service.asked).toContain("GET account");
+  expect([account.admissionClosed, account.lease === ""]).toEqual([false, false]);
+});
+
+it("ends a sign-in that is open in the browser, and lets no late resume open a closed account", async () => {
+  const { account } = test;
+  await account.login();
+  const callback = await test.service.decide(test.opened[0] ?? "", "allow");
+  const pause = account.pauseForMaintenance();
+  expect(account.state.status).toBe("signed_out");
+  await expect(fetch(callback)).rejects.toThrow();
+  await pause.drained;
+  await account.close();
+  pause.resume();
+  await settle();
+  expect(account.admissionClosed).toBe(true);
+  expect(() => account.pauseForMaintenance()).toThrow("ACCOUNT_CLOSING");
+  expect(test.service.asked).toEqual([]);
+});
+
+it("closes at once on a network that swallows everything, and loses neither session nor key", async () => {
+  await test.signIn();
+  const { account, clock, service } = test;
+  const { key, tokens } = test.saved;
+  const reply = service.hold("GET managed-key");
+  void account.verify(true);
+  await reply.reached;
+  service.isUnreachable = true;
+  // Nothing of this has reached the service.
+  void account.refreshTokens().catch(() => {});
+  await account.close();
+  expect(test.saved).toMatchObject({ key, tokens });
+  expect(clock.pending).toBe(0);
+  service.isUnreachable = false;
+  service.heal();
+  const next = test.restart();
+  await next.initialize();
+  await next.flights.verification.settled();
+  expect(next.state).toMatchObject({ status: "signed_in", keyStatus: "ready" });
+});
+
+it("waits for tokens that are on their way, saves them, and only then is closed", async () => {
+  await test.signIn();
+  const { account, service } = test;
+  const { tokens } = test.saved;
+  const reply = service.hold(TOKEN);
+  const refresh = account.refreshTokens();
+  await reply.reached;
+  let isClosed = false;
+  const close = account.close().then(() => {
+    isClosed = true;
+  });
+  await settle();
+  expect(isClosed).toBe(false);
+  reply.release();
+  await Promise.all([refresh, close]);
+  expect(test.saved.tokens?.refreshToken).not.toBe(tokens?.refreshToken);
+  expect(service.asked).not.toContain("DELETE session");
+});
+
+it("never brings a session back after a logout that could not be written down in full", async () => {
+  await test.signIn();
+  const marker = join(test.directory, "logged-out");
+  mkdirSync(marker);
+  await expect(test.account.logout()).rejects.toThrow("EISDIR");
+  // The record alone has to do.
+  rmSync(marker, { recursive: true });
+  expect(test.saved.tokens).toBeNull();
+
+  await test.account.flights.revocations.settled();
+  await test.signIn();
+  test.isDiskFull = true;
+  await expect(test.account.logout()).rejects.toThrow("ENOSPC");
+  test.isDiskFull = false;
+  expect(test.saved.tokens).not.toBeNull();
+  // As after a crash between the marker and the record.
+  const next = test.restart();
+  await next.initialize();
+  expect(next.state).toMatchObject({ status: "signed_out", pendingRevocation: true });
+  expect(test.saved).toMatchObject({ tokens: null, key: null });
+});
+
+it("saves what is still owed before it is still, and says when it can't", async () => {
+  await test.signIn();
+  const { account } = test;
+  test.beforeWrite = () => {
+    throw new Error("EIO");
+  };
+  await expect(account.logout()).rejects.toThrow("EIO");
+  await expect(account.close()).rejects.toThrow("EIO");
+  test.beforeWrite = () => {};
+  await account.close();
+  expect(test.saved.tokens).toBeNull();
+});
