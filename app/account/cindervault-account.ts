@@ -267,6 +267,10 @@ export class CindervaultAccount {
     return verification.resource(this, path, method);
   }
 
+  get isConfirmed(): boolean {
+    return verification.isConfirmed(this);
+  }
+
   verify(isForced = false): Promise<void> {
     return verification.verify(this, isForced);
   }

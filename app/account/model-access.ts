@@ -55,7 +55,8 @@ export async function runtimeState(account: CindervaultAccount): Promise<Account
 /** Gives the managed key for the lease. */
 export async function modelCredential(account: CindervaultAccount, lease: string): Promise<string> {
   account.assertOpen();
-  await account.verify();
+  // Whenever the user comes back, a confirmation runs though none is due. No request has to wait for that one.
+  if (!account.isConfirmed || !isReady(account)) await account.verify();
   account.assertOpen();
   const { key, tokens } = account.saved;
   const isOurs = equalToken(lease, account.lease) && key !== null && key.accountId === tokens?.accountId;

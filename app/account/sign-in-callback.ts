@@ -54,6 +54,8 @@ export async function listenForCallback(
   });
   server.listen(0, "127.0.0.1");
   await once(server, "listening");
+  // A connection that can't be taken is the browser's to try again.
+  server.on("error", () => {});
   return { server, port: portOf(server) };
 }
 

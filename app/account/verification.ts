@@ -67,12 +67,13 @@ export async function verify(account: CindervaultAccount, isForced: boolean): Pr
   if (!verification.isRunning) {
     if (account.admissionClosed) return;
     if (!account.saved.tokens) return void account.retryRevocations();
-    if (!isForced && isFresh(account)) return;
+    if (!isForced && account.isConfirmed) return;
   }
   await verification.run(() => confirmSession(account));
 }
 
-function isFresh({ clock, state, verifiedAt }: CindervaultAccount): boolean {
+/** Whether the session was found valid a moment ago. */
+export function isConfirmed({ clock, state, verifiedAt }: CindervaultAccount): boolean {
   const age = clock.wall() - verifiedAt;
   // The clock may have been set back.
   return state.status === "signed_in" && age >= 0 && age < FRESHNESS_MS;

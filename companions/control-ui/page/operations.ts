@@ -185,7 +185,6 @@ export const rooms: readonly Room[] = [
   {
     name: "Account",
     about: "Signs in, and lets an account's balance pay for models.",
-    isMissing: true,
     operations: {
       getAccountState: ["Who is signed in, the balance, and what pays."],
       accountAction: ["Signs in or out, and refreshes.", "refresh"],
