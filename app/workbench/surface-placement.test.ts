@@ -27,6 +27,16 @@ it("shows the surface that was placed last, and none that was never placed", asy
   expect(bench.place("gone")).toMatchObject({ ok: false, code: "TARGET_NOT_FOUND" });
 });
 
+it("passes the keyboard on to the surface that takes the place of another, and takes it from nobody else", async () => {
+  await bench.openTab("first");
+  bench.page("first").focus();
+  await bench.openTab("second");
+  expect(bench.page("second").isFocused).toBe(true);
+  bench.window.page.focus();
+  bench.place("first");
+  expect(bench.window.page.isFocused).toBe(true);
+});
+
 it("follows the Control UI's zoom and the window's size", async () => {
   await bench.openTab("tab");
   bench.window.page.zoom = 1.5;

@@ -46,11 +46,18 @@ export function activateSurface(
 
 function activateRecord(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
   if (record.disposed || record.crashed || record.owner.isDestroyed || !record.rect) return;
-  for (const other of manager.surfaces.values()) if (other !== record) hideRecord(manager, other);
+  let hadKeyboard = false;
+  for (const other of manager.surfaces.values()) {
+    if (other === record) continue;
+    hadKeyboard ||= other.contents.isFocused;
+    hideRecord(manager, other);
+  }
   manager.activeSurfaceId = record.id;
   applyBounds(manager, record);
   manager.emitBrowserFindState(record);
   setPhysicalVisibility(manager, record, true);
+  // The keyboard stays where the user works: a page whose link has opened this one had it.
+  if (hadKeyboard && record.view.isVisible) record.contents.focus();
 }
 
 export function hideRecord(

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { isAbsolute, join, sep } from "node:path";
 import type { Dialogs, FileFilter, Question } from "../../app/platform/dialogs.ts";
@@ -43,7 +44,9 @@ export class ChromiumDialogs implements Dialogs {
     }: { readonly suggested: string; readonly filter?: FileFilter; readonly title?: string },
   ): Promise<string | null> {
     const { boxes, downloadsDir, words } = this.#deps;
-    const path = isAbsolute(suggested) ? suggested : join(downloadsDir, suggested);
+    // Not every home has one, and a place that is missing would only be refused.
+    const folder = existsSync(downloadsDir) ? downloadsDir : homedir();
+    const path = isAbsolute(suggested) ? suggested : join(folder, suggested);
     const wish = { wants: "save", endings: filter?.extensions ?? [] } as const;
     const [chosen = null] = await boxes.choose(window, { title: title || words.saveAs, path, ...wish });
     return chosen;

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "preact/hooks";
 import type { ViewProps } from "../views.ts";
 import { Bars } from "../workbench/bars.tsx";
+import { Downloads } from "../workbench/downloads.tsx";
 import { newTab, PRIMARY, press } from "../workbench/keys.ts";
 import { Menu, type MenuItem } from "../workbench/menu.tsx";
 import { ProblemPage } from "../workbench/problem-page.tsx";
@@ -38,6 +39,7 @@ export function WorkbenchView({ gateway, workbench }: ViewProps) {
           hasFailed && <ProblemPage workbench={workbench} tab={tab} />
         )}
       </Stage>
+      <Downloads workbench={workbench} />
     </div>
   );
 }

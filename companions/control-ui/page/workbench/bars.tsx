@@ -1,7 +1,7 @@
 import type { ComponentChildren } from "preact";
 import { Button } from "../controls.tsx";
 import { IconButton } from "./icon.tsx";
-import type { Download, Question } from "./surface-events.ts";
+import type { Question } from "./surface-events.ts";
 import type { Tab } from "./tab.ts";
 import type { Workbench } from "./workbench.ts";
 
@@ -12,7 +12,7 @@ interface Props {
 
 /** What a page asks, tells or has not got. Each has a row of its own above the page, which moves down for it. */
 export function Bars({ workbench, tab }: Props) {
-  const { downloads, notice, page, questions, search } = tab;
+  const { notice, page, questions, search } = tab;
   return (
     <>
       {search && <FindBar workbench={workbench} tab={tab} />}
@@ -34,9 +34,6 @@ export function Bars({ workbench, tab }: Props) {
           <IconButton icon="close" label="Dismiss" run={() => workbench.dismissNotice(tab)} />
         </Bar>
       )}
-      {downloads.map((download) => (
-        <DownloadBar key={download.downloadId} workbench={workbench} tab={tab} download={download} />
-      ))}
     </>
   );
 }
@@ -111,40 +108,4 @@ function QuestionBar({ workbench, tab, question }: Props & { readonly question: 
       </Button>
     </Bar>
   );
-}
-
-function DownloadBar({ workbench, tab, download }: Props & { readonly download: Download }) {
-  const { downloadId, downloadName, downloadState, receivedBytes, totalBytes } = download;
-  const size = totalBytes
-    ? `${megabytes(receivedBytes)} of ${megabytes(totalBytes)}`
-    : megabytes(receivedBytes);
-  const words = { progressing: size, completed: "Saved", cancelled: "Not saved", interrupted: "Broke off" };
-  return (
-    <Bar>
-      <p class="download">
-        <span>{downloadName}</span>
-        {downloadState === "progressing" && (
-          <progress
-            aria-label={downloadName}
-            {...(totalBytes && { max: totalBytes, value: receivedBytes })}
-          />
-        )}
-        <small role="status">{words[downloadState]}</small>
-      </p>
-      {downloadState === "completed" && (
-        <Button run={() => workbench.openDownload(tab, download)}>Open</Button>
-      )}
-      {downloadState !== "progressing" && (
-        <IconButton
-          icon="close"
-          label={`Forget ${downloadName}`}
-          run={() => workbench.forgetDownload(tab, downloadId)}
-        />
-      )}
-    </Bar>
-  );
-}
-
-function megabytes(bytes: number): string {
-  return bytes < 1_000_000 ? `${Math.ceil(bytes / 1_000)} kB` : `${(bytes / 1_000_000).toFixed(1)} MB`;
 }

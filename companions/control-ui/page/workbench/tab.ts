@@ -52,6 +52,7 @@ export class Tab {
   /** The oldest first. */
   questions: readonly Question[] = [];
   downloads: readonly Download[] = [];
+  readonly #forgotten = new Set<string>();
   notice: Notice | null = null;
   problem: Problem | null = null;
 
@@ -94,7 +95,7 @@ export class Tab {
         this.questions = [...this.questions, event.detail];
         break;
       case "download-state":
-        this.downloads = [...this.downloads.filter((one) => !isSame(one, event.detail)), event.detail];
+        this.#noteDownload(event.detail);
         break;
       case "blocked-action":
       case "missing-resource":
@@ -116,6 +117,21 @@ export class Tab {
     }
   }
 
+  /** Takes it out of sight until there is more to say of it than how far it has come. */
+  forgetDownload(downloadId: string): void {
+    this.downloads = this.downloads.filter((one) => one.downloadId !== downloadId);
+    this.#forgotten.add(downloadId);
+  }
+
+  #noteDownload(news: Download): void {
+    const { downloadId, downloadState } = news;
+    if (downloadState === "progressing" && this.#forgotten.has(downloadId)) return;
+    const isKnown = this.downloads.some((one) => one.downloadId === downloadId);
+    this.downloads = isKnown
+      ? this.downloads.map((one) => (one.downloadId === downloadId ? news : one))
+      : [...this.downloads, news];
+  }
+
   /** There is no surface now. */
   fail(problem: Problem): void {
     this.surface = "none";
@@ -124,8 +140,4 @@ export class Tab {
     this.questions = [];
     this.search = null;
   }
-}
-
-function isSame(one: Download, other: Download): boolean {
-  return one.downloadId === other.downloadId;
 }

@@ -197,7 +197,7 @@ export class Workbench {
   }
 
   forgetDownload(tab: Tab, downloadId: string): void {
-    tab.downloads = tab.downloads.filter((download) => download.downloadId !== downloadId);
+    tab.forgetDownload(downloadId);
     this.#desktop.changed();
   }
 
