@@ -91,6 +91,14 @@ export function isLeavingDocument(record: NativeWorkbenchSurfaceRecord): boolean
   return record.browserPreviousDocument !== undefined && !record.browserNavigationError;
 }
 
+/** A load has failed, or was stopped, before it replaced the user's document: that one is only out of sight. */
+export function isDocumentHidden(record: NativeWorkbenchSurfaceRecord): boolean {
+  const { browserHistoryBegun, browserNavigationError: error, browserPreviousDocument, contents } = record;
+  // The engine has put an error page in the place of one that could not be loaded again.
+  const isElsewhere = error !== undefined && error.url !== contents.url;
+  return browserHistoryBegun && isElsewhere && browserPreviousDocument?.url === contents.url;
+}
+
 function begin(
   { contents }: NativeWorkbenchSurfaceRecord,
   url: string,

@@ -96,6 +96,24 @@ describe("two loads of one tab", () => {
   });
 });
 
+it("goes back from a load that was stopped to the page that the user was on", async () => {
+  await bench.openTab("tab");
+  bench.holdLoads();
+  const loading = bench.navigate("tab", "navigate", { url: `${SITE}slow` });
+  await settle();
+  await bench.navigate("tab", "stop");
+  expect(await loading).toMatchObject({ ok: false, code: "NAVIGATION_FAILED" });
+  expect([bench.state("tab"), bench.view("tab").isVisible]).toMatchObject([
+    { url: `${SITE}slow`, pageState: "navigation_failed", canGoBack: true },
+    false,
+  ]);
+  await bench.navigate("tab", "back");
+  expect([bench.state("tab"), bench.view("tab").isVisible]).toMatchObject([
+    { url: SITE, pageState: "ready", canGoBack: false },
+    true,
+  ]);
+});
+
 it("gives the page the keyboard when its user has entered an address, but not while they are elsewhere", async () => {
   await bench.openTab("tab");
   const go = () => bench.navigate("tab", "navigate", { url: `${SITE}next` });

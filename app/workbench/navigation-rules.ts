@@ -1,5 +1,5 @@
 import type { NavigationRequest } from "../platform/pages.ts";
-import { isLeavingDocument } from "./browser-document.ts";
+import { isDocumentHidden, isLeavingDocument } from "./browser-document.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { externalProtocolUrl, httpUrl } from "./surface-addresses.ts";
 import type { NativeWorkbenchNavigationState } from "./surface-events.ts";
@@ -84,7 +84,7 @@ function navigationStateOf(
     loading: !error && !file && contents.isLoading,
     navigationError: error ?? null,
     pageState: pageStateOf(manager, record),
-    canGoBack: contents.canGoBack,
+    canGoBack: contents.canGoBack || isDocumentHidden(record),
     canGoForward: contents.canGoForward,
   };
 }

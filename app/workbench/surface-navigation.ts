@@ -1,6 +1,7 @@
 import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
 import { messageOf } from "../core/message-of.ts";
 import type { AppWindow } from "../platform/windows.ts";
+import { isDocumentHidden } from "./browser-document.ts";
 import { publishReady } from "./document-rules.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import type {
@@ -76,7 +77,10 @@ async function run(
     case "navigate":
       return navigate(manager, record, url, options);
     case "back":
-      if (contents.canGoBack) contents.goBack();
+      if (isDocumentHidden(record)) {
+        manager.restoreBrowserDocumentAfterAbortedNavigation(record);
+        manager.reapplyActiveBounds(record.owner);
+      } else if (contents.canGoBack) contents.goBack();
       return;
     case "forward":
       if (contents.canGoForward) contents.goForward();

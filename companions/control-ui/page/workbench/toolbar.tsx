@@ -1,4 +1,4 @@
-import type { ComponentChildren } from "preact";
+import type { ComponentChildren, TargetedEvent } from "preact";
 import { useState } from "preact/hooks";
 import { Button } from "../controls.tsx";
 import { addressFrom } from "./address.ts";
@@ -86,11 +86,13 @@ function Address({ workbench, tab }: Props) {
     setWrong(false);
     workbench.type(tab, text);
   };
-  const submit = (event: Event) => {
+  const submit = (event: TargetedEvent<HTMLFormElement>) => {
     event.preventDefault();
     const address = addressFrom(tab.typed ?? tab.address);
-    if (address) void workbench.go(tab, address);
-    else setWrong(true);
+    if (!address) return setWrong(true);
+    // The next click in the field takes the whole address again.
+    event.currentTarget.querySelector("input")?.blur();
+    void workbench.go(tab, address);
   };
   return (
     <form onSubmit={submit}>
