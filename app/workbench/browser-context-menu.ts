@@ -55,7 +55,10 @@ export function showBrowserContextMenu(
     navigate(action) {
       if (version !== 1) manager.navigateSurface({ version, surfaceId, action }).catch(() => {});
     },
-    find: () => manager.emit(record, "find-requested"),
+    find() {
+      record.owner.page.focus();
+      manager.emit(record, "find-requested");
+    },
   };
   const entries = browserContextMenuTemplate(contents, request, actions, speaksChinese(application));
   popupTextContextMenu(contents, request, entries, menus);

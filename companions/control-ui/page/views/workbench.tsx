@@ -49,8 +49,13 @@ function menuItems(workbench: Workbench): readonly MenuItem[] {
   const isPage = shown.surface === "there" && shown.content.kind === "web" && !shown.isEmpty;
   return [
     { label: "New tab", keys: `${PRIMARY}T`, run: () => newTab(workbench) },
-    { label: "Reopen the closed tab", keys: `${PRIMARY}Shift+T`, run: () => workbench.reopenClosed() },
-    { label: "Close the other tabs", disabled: tabs.length < 2, run: () => workbench.closeOthers(shown) },
+    {
+      label: "Reopen closed tab",
+      keys: `${PRIMARY}Shift+T`,
+      disabled: !workbench.hasClosed,
+      run: () => workbench.reopenClosed(),
+    },
+    { label: "Close other tabs", disabled: tabs.length < 2, run: () => workbench.closeOthers(shown) },
     {
       label: "Find in page",
       keys: `${PRIMARY}F`,

@@ -27,7 +27,7 @@ function Item({ workbench, tab, download }: ItemProps) {
   const { downloadId, downloadName, downloadState, receivedBytes, totalBytes } = download;
   const isOnItsWay = downloadState === "progressing";
   const size = totalBytes ? `${sizeOf(receivedBytes)} of ${sizeOf(totalBytes)}` : sizeOf(receivedBytes);
-  const words = { progressing: size, completed: "Saved", cancelled: "Not saved", interrupted: "Broke off" };
+  const words = { progressing: size, completed: "Saved", cancelled: "Called off", interrupted: "Broke off" };
   return (
     <li>
       <span title={downloadName}>{downloadName}</span>

@@ -9,7 +9,6 @@ const SHAPES = {
   up: "m3 10 5-5 5 5",
   down: "m3 6 5 5 5-5",
   more: "M3 8h.01M8 8h.01M13 8h.01",
-  page: "M4 2h5l3 3v9H4zM9 2v3h3",
   artifact: "m8 2 5.5 3v6L8 14l-5.5-3V5zm0 6v6m0-6 5.5-3M8 8 2.5 5",
 } as const;
 

@@ -8,7 +8,8 @@ function titleOf({ address, content, page }: Tab): string {
   if (content.kind === "artifact") return content.name.replace(/\.html?$/, "");
   if (content.kind === "preview") return page.title || content.preview.artifact.title;
   if (address === "") return "New tab";
-  const isThere = page.url === address && !page.navigationError;
+  // Until a page is there, the title is that of the one before.
+  const isThere = page.url === address && !page.navigationError && page.title !== "about:blank";
   return (isThere && page.title) || placeOf(address);
 }
 
@@ -34,7 +35,7 @@ export function TabStrip({ workbench }: { readonly workbench: Workbench }) {
                 document.querySelector<HTMLElement>("[role=tab][aria-selected=true]")?.focus();
               }}
             >
-              <Icon of={tab.content.kind === "web" ? "page" : "artifact"} />
+              {tab.content.kind !== "web" && <Icon of="artifact" />}
               <span>{titleOf(tab)}</span>
             </button>
             <IconButton icon="close" label={`Close ${titleOf(tab)}`} run={() => void workbench.close(tab)} />

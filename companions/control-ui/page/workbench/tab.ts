@@ -126,6 +126,8 @@ export class Tab {
   #noteDownload(news: Download): void {
     const { downloadId, downloadState } = news;
     if (downloadState === "progressing" && this.#forgotten.has(downloadId)) return;
+    // Whoever has called it off needs no word about it.
+    if (downloadState === "cancelled") return this.forgetDownload(downloadId);
     const isKnown = this.downloads.some((one) => one.downloadId === downloadId);
     this.downloads = isKnown
       ? this.downloads.map((one) => (one.downloadId === downloadId ? news : one))
@@ -136,6 +138,8 @@ export class Tab {
   fail(problem: Problem): void {
     this.surface = "none";
     this.problem = problem;
+    // Where it was, or was to go, is where it can be tried again.
+    this.page = { ...NOWHERE, url: this.address };
     this.sentTo = null;
     this.questions = [];
     this.search = null;

@@ -180,6 +180,10 @@ export class Workbench {
     for (const other of this.tabs.filter((one) => one !== tab)) await this.close(other);
   }
 
+  get hasClosed(): boolean {
+    return this.#closed.length > 0;
+  }
+
   reopenClosed(): void {
     const address = this.#closed.pop();
     if (address !== undefined) void this.go(this.openTab(), address);
@@ -260,6 +264,8 @@ export class Workbench {
     if (!tab) return;
     tab.hear(event);
     if (event.type === "loading" && tab.surface === "coming") tab.surface = "there";
+    // Whoever looks for something goes on looking in the next page.
+    if (event.type === "ready" && tab.search?.query) this.search(tab, tab.search.query);
     if (event.type === "find-requested") this.beginSearch(tab);
     if (event.type === "escape" && tab.search) this.endSearch(tab);
     if (event.type === "browser-closed") this.#remove(tab);
