@@ -63,7 +63,7 @@ async function bundle(target, entry, options) {
     write: false,
     bundle: true,
     logLevel: "warning",
-    external: ["electron", "esbuild", "ws"],
+    external: ["electron", "esbuild", "playwright-core", "ws"],
     ...options,
   });
   await Promise.all(outputFiles.map(({ path, contents }) => replaceFile(path, contents)));

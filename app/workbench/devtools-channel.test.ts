@@ -1,4 +1,4 @@
-import { beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it, vi } from "vitest";
 import { settle, TestWorkbench } from "./testing.ts";
 
 let bench: TestWorkbench;
@@ -53,4 +53,14 @@ it("ends an offline preview that has lost the guard on its channel", async () =>
     { message: "The offline browser isolation guard stopped unexpectedly.", reason: "replaced" },
   ]);
   expect(bench.manager.surfaces.has("preview")).toBe(false);
+});
+
+it("keeps the agent's references when the page logs an error", () => {
+  const invalidate = vi.spyOn(bench.manager, "invalidateBrowserAnchors");
+  const parameters = { type: "error" };
+  bench
+    .page("tab")
+    .devTools.message.raise({ method: "Runtime.consoleAPICalled", parameters, sessionId: null });
+  expect(bench.record("tab").browserRuntimeException).toBe(true);
+  expect(invalidate).not.toHaveBeenCalled();
 });

@@ -19,11 +19,8 @@ export async function ensureDebuggerAttached(
   if (!contents.url && openerTargetRef === undefined) await contents.load("about:blank");
   devTools.attach("1.3");
   devTools.message.listen(({ method, parameters, sessionId }) => {
-    // The agent's own session speaks there too.
-    if (sessionId === null && tellsOfFailure(method, parameters)) {
-      record.browserRuntimeException = true;
-      manager.invalidateBrowserAnchors(record);
-    }
+    // The agent's own session speaks there too. Whatever fails in a page, its elements are still where they were.
+    if (sessionId === null && tellsOfFailure(method, parameters)) record.browserRuntimeException = true;
   });
   devTools.detached.listen(({ reason }) => detached(manager, record, reason));
 }

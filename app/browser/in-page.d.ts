@@ -1,0 +1,78 @@
+import type {
+  BrowserElementRef,
+  BrowserPageViewport,
+  BrowserPointerUpdate,
+  BrowserScrollContainer,
+  BrowserTextReading,
+} from "./page-driver.ts";
+
+/**
+ * The functions that run inside pages. Each is sent there as text, so it uses nothing but its arguments and what every page
+ * has. They are written in `page/`, with the types of a page, and held against these.
+ */
+
+/** An element: in pages the real thing, here something to pass on. */
+export type PageElement = typeof globalThis extends { Element: { prototype: infer T } } ? T : object;
+
+export type ElementDescription = Omit<BrowserElementRef, "ref" | "modal" | "frameUrl">;
+
+export interface ElementWords {
+  /** In one line, and no longer than a name may be. */
+  squeeze(text: string | null | undefined): string;
+  roleOf(element: PageElement): string;
+  /** What is written for the element, and not in it. */
+  labelOf(element: PageElement): string;
+  nameOf(element: PageElement): string;
+}
+export declare function elementWords(): ElementWords;
+
+/** `first` comes before everything else. No password is ever in it. */
+export declare function outlineDocument(
+  words: ElementWords,
+  limits: { readonly maxText: number; readonly maxNodes: number },
+  first: PageElement | null,
+): string;
+
+export interface FrameLimits {
+  readonly maxRefs: number;
+  readonly maxNodes: number;
+  readonly maxShadowRoots: number;
+  readonly maxText: number;
+}
+
+export interface FrameLook {
+  /** May be one character longer than allowed: then there was more. */
+  readonly text: string;
+  readonly isModal: boolean;
+  readonly truncated: boolean;
+  /** In the order of `elements`. */
+  readonly descriptions: readonly ElementDescription[];
+}
+export declare function lookAtFrame(
+  makeWords: typeof elementWords,
+  outline: typeof outlineDocument,
+  limits: FrameLimits,
+): { readonly look: FrameLook; readonly elements: readonly PageElement[] };
+
+/** Counts the changes of the document from the first call on, in the world where it runs. The agent's cursor is none. */
+export declare function observeViewport(
+  cursorId: string,
+): Omit<BrowserPageViewport, "surfaceWidth" | "surfaceHeight">;
+
+export type TextRefusal = "hidden" | "transparent" | "tooLarge" | "protected";
+export declare function readElementText(
+  element: PageElement,
+  maxChars: number,
+): { readonly refusal: TextRefusal } | Omit<BrowserTextReading, "ref" | "browserState">;
+
+export declare function scrollContainers(
+  element: PageElement | null,
+  point: { readonly x: number; readonly y: number } | null,
+): readonly BrowserScrollContainer[];
+
+export interface CursorPayload extends Omit<BrowserPointerUpdate, "action"> {
+  readonly action: BrowserPointerUpdate["action"] | "idle";
+  readonly hideAfterMs: number;
+}
+export declare function browserPointerRenderer(payload: CursorPayload): void;
+export declare function clearBrowserPointer(fade: boolean): void;

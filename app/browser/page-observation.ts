@@ -1,0 +1,226 @@
+import { randomUUID } from "node:crypto";
+import type { Frame, JSHandle } from "playwright-core";
+import { sleep } from "../core/clock.ts";
+import type { BrowserPageDriver } from "./browser-page-driver.ts";
+import type { BrowserObservationMode } from "./browser-request.ts";
+import { DesktopBrowserError } from "./desktop-browser-error.ts";
+import { ACTION_TIMEOUT_MS } from "./driver-connection.ts";
+import { elementWords, type FrameLook, lookAtFrame, outlineDocument } from "./in-page.js";
+import type {
+  BrowserElementRef,
+  BrowserObservationResult,
+  BrowserRun,
+  BrowserScreenshot,
+  BrowserSnapshot,
+} from "./page-driver.ts";
+import { captureScreenshot, sameViewport, viewportOf } from "./page-look.ts";
+import { callInPage } from "./page-script.ts";
+import { unlessBlocked } from "./unless-blocked.ts";
+
+/** What the agent decides from: the page's text, the elements that it may name, and a picture, all of one moment. */
+
+const MAX_REFS = 160;
+const MAX_SNAPSHOT_NODES = 12_000;
+const MAX_SNAPSHOT_SHADOW_ROOTS = 128;
+const MAX_FRAMES = 16;
+const MAX_TEXT_LENGTH = 24_000;
+/** For a frame that is not the main one. */
+const FRAME_TIMEOUT_MS = 1500;
+
+const LOOK = callInPage(lookAtFrame, elementWords, outlineDocument, {
+  maxRefs: MAX_REFS,
+  maxNodes: MAX_SNAPSHOT_NODES,
+  maxShadowRoots: MAX_SNAPSHOT_SHADOW_ROOTS,
+  maxText: MAX_TEXT_LENGTH,
+});
+
+export async function observe(
+  driver: BrowserPageDriver,
+  run: BrowserRun,
+  mode: BrowserObservationMode = "auto",
+): Promise<BrowserObservationResult> {
+  run.assertCurrent();
+  if (run.signal.aborted) throw new DesktopBrowserError("TIMEOUT", "The observation was cancelled.");
+  const blocked = () => blockedObservation(driver);
+  if (driver.pendingDialog) return blocked();
+  const interruption = "A dialog interrupted observation.";
+  return unlessBlocked(driver, run, interruption, blocked, (guarded) => look(driver, guarded, mode));
+}
+
+export function blockedObservation({
+  browserState,
+  documentEpoch,
+}: BrowserPageDriver): BrowserObservationResult {
+  return {
+    observation: {
+      observationId: `observation-${randomUUID()}`,
+      documentEpoch,
+      capturedAt: new Date().toISOString(),
+      consistency: "blocked",
+      text: "",
+      refs: [],
+      imageStatus: "unavailable",
+      browserState,
+    },
+  };
+}
+
+function look(
+  driver: BrowserPageDriver,
+  run: BrowserRun,
+  mode: BrowserObservationMode,
+): Promise<BrowserObservationResult> {
+  return driver.run(run, async (page) => {
+    const { documentEpoch } = driver;
+    const before = await viewportOf(driver);
+    const { refs, text, truncated } = await takeSnapshot(driver, run);
+    let picture: BrowserScreenshot | null = null;
+    let imageError: string | null = null;
+    if (mode !== "dom") {
+      try {
+        picture = await captureScreenshot(driver, page);
+      } catch (error) {
+        run.assertCurrent();
+        if (run.signal.aborted) throw error;
+        // The client's own failures have no code.
+        imageError = error instanceof DesktopBrowserError ? error.code : "ACTION_UNAVAILABLE";
+      }
+    }
+    const viewport = await viewportOf(driver);
+    run.assertCurrent();
+    const isConsistent = driver.documentEpoch === documentEpoch && sameViewport(before, viewport);
+    const observationId = `observation-${randomUUID()}`;
+    const image = isConsistent ? picture : null;
+    const imageId = `image-${randomUUID()}`;
+    driver.latestVisual = image && {
+      observationId,
+      imageId,
+      documentEpoch,
+      generation: run.generation,
+      viewport,
+      imageWidth: image.width,
+      imageHeight: image.height,
+      dataBase64: image.dataBase64,
+    };
+    return {
+      observation: {
+        observationId,
+        documentEpoch,
+        capturedAt: new Date(driver.clock.wall()).toISOString(),
+        consistency: isConsistent ? "consistent" : "changed",
+        consistencyScope: "main-document-and-viewport",
+        text,
+        refs: isConsistent ? refs : [],
+        truncated,
+        viewport,
+        browserState: driver.browserState,
+        imageStatus: image ? "available" : mode === "dom" ? "omitted" : "unavailable",
+        ...(imageError !== null && { imageError }),
+        ...(image && {
+          image: {
+            imageId,
+            width: image.width,
+            height: image.height,
+            viewportWidth: viewport.width,
+            viewportHeight: viewport.height,
+            coordinateSpace: "image-pixels",
+            mimeType: "image/png",
+          },
+        }),
+      },
+      ...(image && { dataBase64: image.dataBase64 }),
+    };
+  });
+}
+
+interface SeenFrame {
+  readonly frame: Frame;
+  readonly look: FrameLook;
+  readonly elements: JSHandle;
+}
+
+/** Every earlier reference ends. All frames are looked at in one go; those with an open dialog come first. */
+export async function takeSnapshot(driver: BrowserPageDriver, run: BrowserRun): Promise<BrowserSnapshot> {
+  driver.invalidate();
+  const { invalidationEpoch, page } = driver;
+  const requireSamePage = () => {
+    if (driver.invalidationEpoch === invalidationEpoch) return;
+    const message = "The page changed during inspection. Request a new snapshot.";
+    throw new DesktopBrowserError("PAGE_CHANGED", message);
+  };
+  const frames = page?.frames() ?? [];
+  const mainFrame = page?.mainFrame();
+  const looks = frames.slice(0, MAX_FRAMES).map(async (frame): Promise<SeenFrame | null> => {
+    if (frame.isDetached() || !frame.url()) return null;
+    const isMain = frame === mainFrame;
+    try {
+      return await lookAt(driver, frame, isMain ? ACTION_TIMEOUT_MS : FRAME_TIMEOUT_MS);
+    } catch (error) {
+      requireSamePage();
+      if (isMain) throw error;
+      return null;
+    }
+  });
+  const seen = await Promise.all(looks).catch((error) => {
+    if (driver.invalidationEpoch === invalidationEpoch) driver.invalidate();
+    throw error;
+  });
+  requireSamePage();
+  const there = seen.filter((one) => one !== null);
+  const inOrder = [...there.filter(({ look }) => look.isModal), ...there.filter(({ look }) => !look.isModal)];
+  const refs: BrowserElementRef[] = [];
+  const texts: string[] = [];
+  let truncated = frames.length > MAX_FRAMES || there.length < seen.length;
+  for (const { elements, frame, look } of inOrder) {
+    if (refs.length >= MAX_REFS) {
+      truncated = true;
+      elements.dispose().catch(() => {});
+      continue;
+    }
+    const { descriptions, isModal, text } = look;
+    const url = frame === mainFrame ? null : frame.url();
+    if (isModal) texts.push("[Active modal]");
+    if (url !== null) texts.push(`[Frame ${url.slice(0, 500)}]`);
+    texts.push(text);
+    const room = MAX_REFS - refs.length;
+    truncated ||= look.truncated || descriptions.length > room;
+    descriptions.slice(0, room).forEach((description, index) => {
+      const ref = `e-${randomUUID()}`;
+      driver.anchors.set(ref, { generation: run.generation, elements, index });
+      refs.push({
+        ref,
+        ...description,
+        ...(isModal && { modal: true }),
+        ...(url !== null && { frameUrl: url.slice(0, 8192) }),
+      });
+    });
+  }
+  const text = texts.join("\n");
+  return {
+    text: text.slice(0, MAX_TEXT_LENGTH),
+    refs,
+    truncated: truncated || refs.length >= MAX_REFS || text.length > MAX_TEXT_LENGTH,
+  };
+}
+
+async function lookAt({ clock }: BrowserPageDriver, frame: Frame, timeLimitMs: number): Promise<SeenFrame> {
+  const hasLooked = new AbortController();
+  const isLate = sleep(clock, timeLimitMs, hasLooked.signal).then(() => {
+    throw new Error("The page did not answer in time.");
+  });
+  isLate.catch(() => {});
+  const looking = (async () => {
+    const found = await frame.evaluateHandle(LOOK);
+    const [look, elements] = await Promise.all([
+      found.evaluate((both) => (both as { look: FrameLook }).look),
+      found.getProperty("elements"),
+    ]);
+    found.dispose().catch(() => {});
+    return { frame, look, elements };
+  })();
+  try {
+    return await Promise.race([looking, isLate]);
+  } finally {
+    hasLooked.abort();
+  }
+}

@@ -1,0 +1,87 @@
+// biome-ignore-all lint/performance/useDomNodeTextContent: what the user reads is what is rendered.
+import type { elementWords as ElementWordsMaker } from "../in-page.js";
+
+/** What elements are and how they are called. */
+export const elementWords: typeof ElementWordsMaker = () => {
+  const MAX_NAME_LENGTH = 256;
+  const INPUT_ROLES: Readonly<Record<string, string>> = {
+    button: "button",
+    submit: "button",
+    reset: "button",
+    image: "button",
+    text: "textbox",
+    email: "textbox",
+    password: "textbox",
+    tel: "textbox",
+    url: "textbox",
+    search: "searchbox",
+    number: "spinbutton",
+    range: "slider",
+    checkbox: "checkbox",
+    radio: "radio",
+  };
+
+  const squeeze = (text: string | null | undefined) =>
+    (text ?? "").replace(/\s+/g, " ").trim().slice(0, MAX_NAME_LENGTH);
+
+  const renderedText = (element: Element) =>
+    element instanceof HTMLElement ? element.innerText : element.textContent;
+
+  const roleOf = (element: Element) => {
+    const given = element.getAttribute("role");
+    if (given) return given;
+    if (element instanceof HTMLInputElement) return INPUT_ROLES[element.type] ?? "input";
+    if (element instanceof HTMLTextAreaElement) return "textbox";
+    if (element instanceof HTMLSelectElement) {
+      return element.multiple || element.size > 1 ? "listbox" : "combobox";
+    }
+    if (element.matches("a[href], area[href]")) return "link";
+    return element.localName === "summary" ? "button" : element.localName;
+  };
+
+  const textOfIds = (element: Element) => {
+    const root = element.getRootNode();
+    const find = (id: string) =>
+      root instanceof Document || root instanceof ShadowRoot ? root.getElementById(id) : null;
+    const ids = element.getAttribute("aria-labelledby")?.split(/\s+/).filter(Boolean) ?? [];
+    return ids
+      .map(find)
+      .map((label) => (label ? renderedText(label) : ""))
+      .join(" ");
+  };
+
+  const textOfLabels = (element: Element) => {
+    const hasLabels =
+      element instanceof HTMLInputElement ||
+      element instanceof HTMLTextAreaElement ||
+      element instanceof HTMLSelectElement ||
+      element instanceof HTMLButtonElement;
+    if (!hasLabels) return "";
+    // A label around a list of choices holds them all.
+    const choices = element instanceof HTMLSelectElement ? element.innerText : "";
+    return [...(element.labels ?? [])].map((label) => label.innerText.replace(choices, " ")).join(" ");
+  };
+
+  const textOfButton = (element: Element) => {
+    if (!(element instanceof HTMLInputElement)) return "";
+    if (element.type === "image") return element.alt;
+    const standard = { button: "", submit: "Submit", reset: "Reset" }[element.type];
+    return standard === undefined ? "" : element.value || standard;
+  };
+
+  const firstOf = (element: Element, ...ways: readonly ((element: Element) => string | null)[]) => {
+    for (const way of ways) {
+      const text = squeeze(way(element));
+      if (text) return text;
+    }
+    return "";
+  };
+  const attribute = (name: string) => (element: Element) => element.getAttribute(name);
+
+  const labelOf = (element: Element) =>
+    firstOf(element, textOfIds, attribute("aria-label"), textOfLabels, textOfButton);
+  const nameOf = (element: Element) =>
+    firstOf(element, labelOf, renderedText, attribute("placeholder"), attribute("title"));
+
+  return { squeeze, roleOf, labelOf, nameOf };
+};

@@ -1,0 +1,102 @@
+import type { ElementDescription, lookAtFrame as LookAtFrame } from "../in-page.js";
+
+/** An outline of the frame's document, and the elements that the agent may name: controls first, so that no text displaces them. */
+export const lookAtFrame: typeof LookAtFrame = (makeWords, outline, limits) => {
+  const MAX_OF_A_KIND = 2400;
+  const CURSOR = "[data-pellowmarsh-browser-pointer=true]";
+  const FILLABLE = /^(text|email|password|tel|url|search|number|date|datetime-local|time|month|week)$/;
+  const words = makeWords();
+
+  const isVisible = (element: Element) => {
+    const { width, height } = element.getBoundingClientRect();
+    if (width <= 0 || height <= 0) return false;
+    const { display, visibility } = getComputedStyle(element);
+    return visibility !== "hidden" && display !== "none";
+  };
+
+  const isOverflowing = ({ clientHeight, clientWidth, scrollHeight, scrollWidth }: Element) =>
+    scrollWidth > clientWidth || scrollHeight > clientHeight;
+
+  const holdsText = (element: Element) =>
+    [...element.childNodes].some((node) => node instanceof Text && node.data.trim()) ||
+    isOverflowing(element);
+
+  const collect = (root: Document | Element) => {
+    const controls: Element[] = [];
+    const blocks: Element[] = [];
+    const texts: Element[] = [];
+    const walkerOf = (node: Node) => document.createTreeWalker(node, NodeFilter.SHOW_ELEMENT);
+    const walkers = [walkerOf(root)];
+    let visited = 0;
+    let shadowRoots = 0;
+    for (let walker = walkers.at(-1); walker && visited < limits.maxNodes; walker = walkers.at(-1)) {
+      const element = walker.nextNode();
+      if (!(element instanceof Element)) {
+        walkers.pop();
+        continue;
+      }
+      visited++;
+      if (element.matches(CURSOR)) continue;
+      if (element.shadowRoot && shadowRoots < limits.maxShadowRoots) {
+        shadowRoots++;
+        walkers.push(walkerOf(element.shadowRoot));
+      }
+      const kinds = [
+        element.matches("a, button, input, textarea, select, summary, canvas, [role], [contenteditable]") &&
+          controls,
+        element.matches("h1, h2, h3, p, label, pre, blockquote, article, section") && blocks,
+        element.matches("div, span") && holdsText(element) && texts,
+      ].filter((kind) => kind !== false);
+      if (!kinds.length || !isVisible(element)) continue;
+      for (const kind of kinds) if (kind.length < MAX_OF_A_KIND) kind.push(element);
+    }
+    const elements = [...new Set([...controls, ...blocks, ...texts])].slice(0, limits.maxRefs);
+    const isCut = walkers.length > 0 || shadowRoots === limits.maxShadowRoots;
+    return { elements, isCut };
+  };
+
+  const describe = (element: Element): ElementDescription => {
+    const isControl = element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
+    const isSecret = element instanceof HTMLInputElement && /^(password|file)$/.test(element.type);
+    const readonly = isControl && (element.readOnly || element.getAttribute("aria-readonly") === "true");
+    const disabled = element.matches(":disabled") || element.getAttribute("aria-disabled") === "true";
+    const isFillable =
+      element instanceof HTMLTextAreaElement ||
+      (element instanceof HTMLInputElement && FILLABLE.test(element.type)) ||
+      (element instanceof HTMLElement && element.isContentEditable);
+    const hasValue = isControl || element instanceof HTMLSelectElement;
+    const hasType = element instanceof HTMLInputElement || element instanceof HTMLButtonElement;
+    const { overflowX, overflowY } = getComputedStyle(element);
+    const { clientHeight, clientWidth, scrollHeight: height, scrollLeft: left } = element;
+    const { scrollTop: top, scrollWidth: width } = element;
+    return {
+      tagName: element.localName,
+      role: words.roleOf(element),
+      name: words.nameOf(element),
+      disabled,
+      editable: isFillable && !disabled && !readonly && !element.closest("[inert]"),
+      readable:
+        element instanceof HTMLElement &&
+        !(element instanceof HTMLInputElement && /^(password|hidden|file)$/.test(element.type)),
+      ...(isOverflowing(element) && {
+        scroll: { left, top, width, height, clientWidth, clientHeight, overflowX, overflowY },
+      }),
+      ...(hasType && { type: element.type }),
+      ...(isControl && { readonly }),
+      ...(hasValue && !isSecret && { value: element.value.slice(0, 1024) }),
+    };
+  };
+
+  const dialogs = document.querySelectorAll(
+    "dialog:modal, [role=dialog][aria-modal=true], [role=alertdialog]",
+  );
+  const modal = [...dialogs].filter(isVisible).at(-1) ?? null;
+  const { elements, isCut } = collect(modal ?? document);
+  const look = {
+    text: outline(words, limits, modal),
+    isModal: modal !== null,
+    truncated: isCut,
+    descriptions: elements.map(describe),
+  };
+  return { look, elements };
+};

@@ -1,0 +1,189 @@
+import type { outlineDocument as OutlineDocument } from "../in-page.js";
+
+/**
+ * What a reader finds in the document, one thing a line:
+ *
+ *     heading 1: Orders
+ *     textbox "Search" [focused]: lamp
+ *     row: Lamp | 20 | button: Delete
+ */
+export const outlineDocument: typeof OutlineDocument = (words, { maxText, maxNodes }, first) => {
+  /** Text, in which a line feed stands between blocks, or something that has a word for itself. */
+  type Part =
+    | string
+    | { readonly role: string; readonly head: string; readonly address: string; readonly parts: Part[] };
+
+  const ROLES: Readonly<Record<string, string>> = {
+    nav: "navigation",
+    main: "main",
+    aside: "complementary",
+    dialog: "dialog",
+    button: "button",
+    table: "table",
+    tr: "row",
+    td: "cell",
+    th: "cell",
+    li: "item",
+    fieldset: "group",
+    iframe: "frame",
+    frame: "frame",
+    progress: "progressbar",
+    meter: "meter",
+    video: "video",
+    audio: "audio",
+    canvas: "canvas",
+  };
+  /** Nothing to say when they are empty. */
+  const HOLDS_OTHERS =
+    /^(navigation|main|complementary|table|row|cell|item|group|form|region|banner|contentinfo)$/;
+  const SILENT = /^(script|style|template|noscript|head|object|embed)$/;
+  /** What stands in them is for browsers that do not know them. */
+  const HOLLOW = /^(iframe|frame|video|audio|canvas|progress|meter)$/;
+  const MAX_CHOICES = 50;
+  const PLAIN = /^(presentation|none|generic|paragraph|text|list|rowgroup|document|article)$/;
+  let left = maxNodes;
+  let done: Element | null = null;
+
+  const roleOf = (element: Element) => {
+    const given = element.getAttribute("role")?.trim().split(/\s+/, 1).join("").toLowerCase();
+    if (given && !(PLAIN.test(given) && element.matches("a, button, input, select, textarea"))) {
+      return PLAIN.test(given) ? "" : given;
+    }
+    if (element.matches("a[href], area[href], summary, input, select, textarea"))
+      return words.roleOf(element);
+    if (/^h[1-6]$/.test(element.localName)) return "heading";
+    if (element.localName === "img") return element.getAttribute("alt") ? "img" : "";
+    if (element.localName === "svg") return element.getAttribute("aria-label") ? "img" : "";
+    if (element.matches("[contenteditable]:not([contenteditable=false])")) return "textbox";
+    return ROLES[element.localName] ?? "";
+  };
+
+  const statesOf = (element: Element) => {
+    const details = element.localName === "summary" ? element.parentElement : null;
+    const is = (name: string) => element.getAttribute(`aria-${name}`);
+    const isTicked = element instanceof HTMLInputElement && /^(checkbox|radio)$/.test(element.type);
+    const states = [
+      (isTicked ? element.checked : is("checked") === "true") && "checked",
+      ((isTicked && element.indeterminate) || is("checked") === "mixed") && "mixed",
+      (element.matches(":disabled") || is("disabled") === "true") && "disabled",
+      (is("expanded") === "true" || details?.matches("details[open]")) && "expanded",
+      (is("expanded") === "false" || details?.matches("details:not([open])")) && "collapsed",
+      is("selected") === "true" && "selected",
+      is("pressed") === "true" && "pressed",
+      is("invalid") && is("invalid") !== "false" && "invalid",
+      (element.matches("input:required, select:required, textarea:required") || is("required") === "true") &&
+        "required",
+      element.matches(":focus") && "focused",
+    ];
+    return states.filter(Boolean).map((state) => ` [${state}]`);
+  };
+
+  const contentOf = (element: Element): string | null => {
+    if (element instanceof HTMLSelectElement) {
+      const choices = [...element.options].slice(0, MAX_CHOICES).map(({ text }) => text.trim());
+      const more = element.options.length > MAX_CHOICES ? ", …" : "";
+      const chosen = [...element.selectedOptions].map(({ text }) => text.trim()).join(", ");
+      return `${chosen} (of ${choices.join(", ")}${more})`;
+    }
+    if (element instanceof HTMLProgressElement || element instanceof HTMLMeterElement) {
+      return `${element.value} of ${element.max}`;
+    }
+    if (HOLLOW.test(element.localName)) return "";
+    if (element instanceof HTMLTextAreaElement) return element.value;
+    if (!(element instanceof HTMLInputElement)) return null;
+    if (element.type === "password") return element.value && "(hidden)";
+    if (/^(checkbox|radio|button|submit|reset|image|hidden)$/.test(element.type)) return "";
+    return element.type === "file"
+      ? [...(element.files ?? [])].map(({ name }) => name).join(", ")
+      : element.value;
+  };
+
+  const addressOf = (element: Element) => {
+    if (!(element instanceof HTMLAnchorElement) || !element.href) return "";
+    const { href, origin } = element;
+    const address = origin === location.origin ? href.slice(origin.length) : href;
+    return /^(javascript|data|blob):/i.test(address) ? "" : ` <${address.slice(0, 200)}>`;
+  };
+
+  const headOf = (element: Element, role: string) => {
+    const level = role === "heading" ? element.getAttribute("aria-level") || element.localName.slice(1) : "";
+    const label =
+      words.labelOf(element) ||
+      words.squeeze(element.getAttribute("alt")) ||
+      words.squeeze(element.getAttribute("placeholder") || element.getAttribute("title"));
+    return [role, level && ` ${level}`, label && ` ${JSON.stringify(label)}`, ...statesOf(element)].join("");
+  };
+
+  /** The control says the same by itself. */
+  const isSaidByControl = (element: Element) => {
+    const control = element instanceof HTMLLabelElement ? element.control : null;
+    if (!control || control.matches("[aria-label], [aria-labelledby]")) return false;
+    return control.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+  };
+
+  const childrenOf = (element: Element): Iterable<Node> => {
+    if (element.shadowRoot) return element.shadowRoot.childNodes;
+    if (element.matches("details:not([open])")) return element.querySelectorAll(":scope > summary");
+    const assigned = element instanceof HTMLSlotElement ? element.assignedNodes() : [];
+    return assigned.length ? assigned : element.childNodes;
+  };
+
+  const say = (text: string, parts: Part[]) => {
+    const last = parts.at(-1);
+    if (typeof last === "string") parts[parts.length - 1] = last + text;
+    else parts.push(text);
+  };
+
+  const read = (node: Node, parts: Part[], isVisible: boolean, isQuiet: boolean): void => {
+    if (node instanceof Text) {
+      if (isVisible && !isQuiet) say(node.data.replace(/\s+/g, " "), parts);
+      return;
+    }
+    if (!(node instanceof Element) || left-- <= 0 || SILENT.test(node.localName) || node === done) return;
+    if (node.getAttribute("aria-hidden") === "true") return;
+    const { display, visibility } = getComputedStyle(node);
+    if (display !== "contents" && !node.checkVisibility()) return;
+    const isShown = visibility === "visible";
+    const role = isShown ? roleOf(node) : "";
+    const value = role ? contentOf(node) : null;
+    const into: Part[] = role ? [] : parts;
+    const isBlock = node.localName === "br" || !/^(inline|contents)/.test(display);
+    if (isBlock && !role) say("\n", parts);
+    if (value !== null) say(value.replace(/\s+/g, " "), into);
+    else if (!HOLLOW.test(node.localName)) {
+      const staysQuiet = !role && (isQuiet || isSaidByControl(node));
+      for (const child of childrenOf(node)) read(child, into, isShown, staysQuiet);
+    }
+    if (isBlock && !role) say("\n", parts);
+    if (role) parts.push({ role, head: headOf(node, role), address: addressOf(node), parts: into });
+  };
+
+  const linesOf = (parts: readonly Part[]): string[] =>
+    parts.flatMap((part) => {
+      if (typeof part === "string") {
+        return part
+          .split("\n")
+          .map((line) => line.replace(/ +/g, " ").trim())
+          .filter(Boolean);
+      }
+      const { address, head, role } = part;
+      const inner = linesOf(part.parts);
+      const isPlain = head === role && inner.every((line) => !line.startsWith(" "));
+      // An empty cell keeps its place.
+      if (role === "cell" && isPlain) return [inner.join(" ")];
+      if (role === "row" && isPlain) return inner.some(Boolean) ? [`row: ${inner.join(" | ")}`] : [];
+      const [only, ...others] = inner.filter(Boolean);
+      if (only === undefined) return head === role && HOLDS_OTHERS.test(role) ? [] : [head + address];
+      if (others.length) return [head + address, ...[only, ...others].map((line) => `  ${line}`)];
+      const isNamed = head.includes(` ${JSON.stringify(only)}`);
+      return [(isNamed ? head : `${head}: ${only}`) + address];
+    });
+
+  const parts: Part[] = [];
+  if (first) read(first, parts, true, false);
+  done = first;
+  read(document.documentElement, parts, true, false);
+  return linesOf(parts)
+    .join("\n")
+    .slice(0, maxText + 1);
+};

@@ -1,0 +1,31 @@
+import type { scrollContainers as ScrollContainers } from "../in-page.js";
+
+/** What can scroll around the element, or around the point or the middle of the page: from the inside out, the document last. */
+export const scrollContainers: typeof ScrollContainers = (element, point) => {
+  const MAX_CONTAINERS = 8;
+  const { x, y } = point ?? { x: innerWidth / 2, y: innerHeight / 2 };
+  const containers: Element[] = [];
+  const { scrollingElement } = document;
+  let current = element ?? document.elementFromPoint(x, y);
+  for (; current && containers.length < MAX_CONTAINERS; current = current.parentElement) {
+    const { clientHeight, clientWidth, scrollHeight, scrollWidth } = current;
+    if (scrollWidth > clientWidth || scrollHeight > clientHeight) containers.push(current);
+  }
+  if (scrollingElement && !containers.includes(scrollingElement)) containers.push(scrollingElement);
+  return containers.map((container) => {
+    const id = container.getAttribute("id");
+    return {
+      scope: container === scrollingElement ? "document" : "element",
+      tagName: container.localName,
+      ...(id && id.length <= 120 && { id }),
+      connected: container.isConnected,
+      textDirection: getComputedStyle(container).direction === "rtl" ? "rtl" : "ltr",
+      left: container.scrollLeft,
+      top: container.scrollTop,
+      width: container.scrollWidth,
+      height: container.scrollHeight,
+      clientWidth: container.clientWidth,
+      clientHeight: container.clientHeight,
+    };
+  });
+};
