@@ -30,8 +30,12 @@ export interface ProxiedAccount {
   modelKeyRejected(): Promise<void>;
 }
 
-const HEADERS_TIMEOUT_MS = 15_000;
-const REQUEST_TIMEOUT_MS = 120_000;
+const LIMITS = {
+  headersTimeout: 15_000,
+  requestTimeout: 120_000,
+  /** How much of an answer waits here when it comes faster than the gateway reads. */
+  highWaterMark: 1024 * 1024,
+};
 /** How long a connection waits for the next request: less than servers do, so that no request meets its end. */
 const KEPT_CONNECTION_MS = 4_000;
 
@@ -91,8 +95,7 @@ export class CindervaultModelProxy {
 
   async #listen(): Promise<Listener> {
     const token = randomBytes(32).toString("base64url");
-    const limits = { headersTimeout: HEADERS_TIMEOUT_MS, requestTimeout: REQUEST_TIMEOUT_MS };
-    const server = createServer(limits, (request, response) => {
+    const server = createServer(LIMITS, (request, response) => {
       this.handle(request, response, token).catch((error) =>
         refuse(response, 503, error instanceof AccountError ? error.code : "ACCOUNT_PROXY_UNAVAILABLE"),
       );

@@ -1,5 +1,6 @@
 import type { ClientRequest, IncomingMessage, ServerResponse } from "node:http";
 import type { RequestOptions } from "node:https";
+import type { Socket } from "node:net";
 import { recordOf } from "../core/record.ts";
 import { parseJson } from "../profile/parse-json.ts";
 
@@ -123,6 +124,7 @@ export function relayModelRequest(exchange: ModelExchange): () => void {
       return;
     }
     answer.on("error", () => fail(502, "ACCOUNT_PROXY_UPSTREAM_INTERRUPTED"));
+    answer.on("data", () => gather(response.socket));
     answer.pipe(response);
   });
   return () => end(() => response.destroy());
@@ -139,6 +141,13 @@ function upstreamHeaders({ request, secret }: ModelExchange): Record<string, str
   // Without this, the body of a GET would be sent with nothing that says where it ends.
   else if (request.headers["transfer-encoding"] !== undefined) headers["transfer-encoding"] = "chunked";
   return headers;
+}
+
+/** Lets pieces that arrive together leave together: sending each alone would take longer than all the rest. */
+function gather(socket: Socket | null): void {
+  if (!socket || socket.writableCorked > 0) return;
+  socket.cork();
+  setImmediate(() => socket.uncork());
 }
 
 /** Null when it is too large. */
