@@ -39,6 +39,9 @@ const pages = {
   "resources/boot.js": { entry: "app/src/page/boot.ts", format: "iife" },
   // An application that runs from its sources shows the page where it stands.
   "../app/src/boot.js": { entry: "app/src/page/boot.ts", format: "iife" },
+  // The set-up page carries these in its own text, so they are small.
+  "resources/onboarding.js": { entry: "app/onboarding/page/onboarding.tsx", format: "iife", minify: true },
+  "../app/src/onboarding.js": { entry: "app/onboarding/page/onboarding.tsx", format: "iife", minify: true },
   "control-ui/assets/worker.js": { entry: "companions/control-ui/page/worker.ts", format: "esm" },
 };
 
@@ -92,8 +95,8 @@ export async function buildAll(options = {}) {
     ...Object.entries({ ...programs, ...(options.bench ? benches : {}) }).map(([target, entry]) =>
       bundle(target, entry, { platform: "node", target: "node20", format: "esm", sourcemap: "linked" }),
     ),
-    ...Object.entries(pages).map(([target, { entry, format }]) =>
-      bundle(target, entry, { platform: "browser", target: "chrome120", format, ...PREACT }),
+    ...Object.entries(pages).map(([target, { entry, ...more }]) =>
+      bundle(target, entry, { platform: "browser", target: "chrome120", ...PREACT, ...more }),
     ),
     ...(options.electron ? Object.entries(electron) : []).map(([target, { entry, ...more }]) =>
       bundle(target, entry, more),

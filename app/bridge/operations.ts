@@ -22,6 +22,12 @@ import {
   type RecoveryOperationResponse,
   type RecoveryStateSnapshot,
 } from "../maintenance/recovery-pages.ts";
+import type { OnboardingDefaults } from "../onboarding/onboarding-defaults.ts";
+import {
+  type OnboardingProbeResult,
+  type OnboardingSaveResult,
+  parseOnboardingPayload,
+} from "../onboarding/onboarding-results.ts";
 import { parseDesktopSettingsPayload } from "../profile/settings-payload.ts";
 import type { DesktopSettingsSnapshot } from "../profile/settings-snapshot.ts";
 import type { DesktopUpdateSnapshot } from "../update/update-snapshot.ts";
@@ -55,7 +61,7 @@ const preferencesRefusal = { fails: "Untrusted Desktop preferences request." };
 const recoveryRefusal: Refusal<RecoveryOperationResponse> = {
   answers: { ok: false, error: "Recovery actions are available only from the recovery page." },
 };
-const onboardingRefusal = {
+const onboardingRefusal: Refusal<OnboardingSaveResult> = {
   answers: {
     ok: false,
     code: "onboarding_inactive",
@@ -230,8 +236,8 @@ export const operations = {
   restartApp: from("mainWindowPage").answers<{ readonly ok: true }>(),
   quitApp: from("anyPage").answers<{ readonly ok: true }>(),
 
-  getOnboardingDefaults: from("anyPage").answers<unknown>(),
-  probeOnboarding: from("onboardingPage", anything).answers<unknown>({
+  getOnboardingDefaults: from("anyPage").answers<OnboardingDefaults>(),
+  probeOnboarding: from("onboardingPage", parseOnboardingPayload).answers<OnboardingProbeResult>({
     answers: {
       ok: false,
       failureKind: "unavailable",
@@ -239,10 +245,13 @@ export const operations = {
       latencyMs: 0,
     },
   }),
-  saveOnboarding: from("onboardingPage", anything).answers<unknown>(onboardingRefusal),
-  completeAccountOnboarding: from("onboardingPage").answers<unknown>(accountRefusal),
-  skipOnboarding: from("onboardingPage").answers<unknown>(onboardingRefusal),
-  cancelOnboarding: from("onboardingPage").answers<unknown>(onboardingRefusal),
+  saveOnboarding: from("onboardingPage", parseOnboardingPayload).answers<OnboardingSaveResult>(
+    onboardingRefusal,
+  ),
+  // These two take the language that the page was left in.
+  completeAccountOnboarding: from("onboardingPage", anything).answers<{ readonly ok: true }>(accountRefusal),
+  skipOnboarding: from("onboardingPage", anything).answers<OnboardingSaveResult>(onboardingRefusal),
+  cancelOnboarding: from("onboardingPage").answers<OnboardingSaveResult>(onboardingRefusal),
 };
 
 type Rows = typeof operations;

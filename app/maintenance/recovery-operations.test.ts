@@ -33,6 +33,7 @@ test("one action at a time, which starts the application again and leaves the ga
       },
     },
     currentMainWindow: () => null,
+    dismissActiveFlow: () => did.push("end of the set-up"),
     gateway: {
       pause: () => ({
         stopOwnedGatewayAndWait: async () => void did.push("stop"),
@@ -52,6 +53,7 @@ test("one action at a time, which starts the application again and leaves the ga
   });
   expect(await first).toMatchObject({ ok: true, state: { busy: false, blocked: false } });
   expect(did).toEqual([
+    "end of the set-up",
     "busy true",
     "stop",
     "recover-transaction",

@@ -23,6 +23,8 @@ export interface RecoveryOperationsDeps {
   readonly runner: Pick<RecoveryRunner, "runRecoveryCli" | "inspectDesktopProfile">;
   readonly gateway: { pause(reason: string): GatewayPause };
   currentMainWindow(): AppWindow | null;
+  /** Ends an open set-up, whose save would only meet a closed gate. */
+  dismissActiveFlow(): void;
   clearBootError(): void;
   restoreMainWindowToBootPage(): Promise<void>;
   openOrResumeDesktopApp(): Promise<void>;
@@ -125,6 +127,7 @@ export class RecoveryOperations {
     }
     using pause = this.#deps.gateway.pause("profile recovery started");
     state.recoveryOperationBusy = true;
+    this.#deps.dismissActiveFlow();
     state.recoveryOperationError = null;
     state.publishRecoveryState();
     let outcome:

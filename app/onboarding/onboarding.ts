@@ -1,58 +1,142 @@
+import { AccountError, resolveAccountOrigin } from "../account/account.ts";
 import type { Handlers } from "../bridge/register.ts";
+import type { Ground } from "../core/ground.ts";
+import {
+  DESKTOP_LOCALE_LABELS,
+  DESKTOP_LOCALES,
+  DESKTOP_MESSAGES,
+  desktopLocaleChoice,
+} from "../core/languages.ts";
+import { messageOf } from "../core/message-of.ts";
+import type { Platform } from "../platform/platform.ts";
 import type { AppWindow } from "../platform/windows.ts";
+import type { GatewayRuntimes } from "../profile/gateway-runtime.ts";
+import { SEARCH_PROVIDER_CATALOG } from "../profile/search-provider-catalog.ts";
+import { onboardingDefaults } from "./onboarding-defaults.ts";
+import { OnboardingFlows } from "./onboarding-flows.ts";
+import { onboardingHtml } from "./onboarding-page.ts";
+import { onboardingProviders } from "./onboarding-providers.ts";
+import { type OnboardingProbeResult, onboardingSaveFailure } from "./onboarding-results.ts";
+import { OnboardingSave, type OnboardingSaveDeps } from "./onboarding-save.ts";
+import { createOnboardingWindow } from "./onboarding-window.ts";
+import type { PendingSetups } from "./pending-setup.ts";
+import { probeOnboardingProvider } from "./provider-probe.ts";
 
-/** One run of the set-up window. */
-export interface OnboardingFlow {
-  /** Null once the window has closed. */
-  readonly window: AppWindow | null;
-  readonly state: "editing" | "saving" | "completed" | "abandoned";
+export interface OnboardingFlowRooms {
+  readonly appIconPath: string;
+  readonly pagesDir: string;
+  readonly pendingSetups: PendingSetups;
+  /** Asked when a window opens or closes. */
+  windows(): {
+    currentMainWindow(): AppWindow | null;
+    focusMainWindow(): boolean;
+    focusOnboardingWindow(): boolean;
+  };
 }
 
-/** Keeps the one active flow. */
-export class OnboardingFlowCoordinator {
-  readonly active: OnboardingFlow | null = null;
-
-  isCurrent(flow: OnboardingFlow): boolean {
-    return this.active === flow;
-  }
-
-  /** No gateway may start while an abandoned flow still writes the credential. */
-  async waitForAbandonedSave(): Promise<void> {}
+/** Made before the gateway and the windows, which ask for the runs. */
+export function createOnboardingFlows(
+  ground: Ground,
+  platform: Platform,
+  { appIconPath, pagesDir, pendingSetups, windows }: OnboardingFlowRooms,
+): OnboardingFlows {
+  const { environment, locale } = ground;
+  const accountOrigin = resolveAccountOrigin(
+    undefined,
+    environment.PELLOWMARSH_CINDERVAULT_ORIGIN || undefined,
+  );
+  const registerUrl = `${accountOrigin}/register`;
+  return new OnboardingFlows({
+    ...ground,
+    loadPendingMigrationProviderSetup: () => pendingSetups.loadPendingMigrationProviderSetup(),
+    createWindow: () =>
+      createOnboardingWindow(platform, {
+        title: locale.text("window.onboarding"),
+        icon: appIconPath,
+        parent: windows().currentMainWindow(),
+        registerUrl,
+      }),
+    pageAddress: async (prefill) => {
+      const page = await onboardingHtml(pagesDir, {
+        locale: locale.current,
+        languages: DESKTOP_LOCALES.map((id) => [id, DESKTOP_LOCALE_LABELS[id]]),
+        messages: DESKTOP_MESSAGES,
+        providers: onboardingProviders(),
+        searchProviders: SEARCH_PROVIDER_CATALOG,
+        registerUrl,
+        prefill,
+      });
+      return `data:text/html;charset=utf-8,${encodeURIComponent(page)}`;
+    },
+    focusMainWindow: () => windows().focusMainWindow(),
+    focusOnboardingWindow: () => windows().focusOnboardingWindow(),
+  });
 }
 
-const NO_ONBOARDING = "Set up your model service in Settings.";
+export interface OnboardingRooms
+  extends Pick<
+    OnboardingSaveDeps,
+    "gateway" | "imported" | "pendingSetups" | "refreshPrimaryRecovery" | "settings" | "telemetry"
+  > {
+  readonly onboarding: OnboardingFlows;
+  readonly runtimes: GatewayRuntimes;
+  readonly secrets: OnboardingSaveDeps["secrets"];
+}
 
-/**
- * The set-up of a fresh profile. There is no set-up window yet, so every profile counts as skipped: it starts
- * unconfigured, and the user connects a model service in the settings.
- */
-export class Onboarding {
-  readonly flows = new OnboardingFlowCoordinator();
-  readonly onboardingWindow: AppWindow | null = null;
-  /** The profile that gets onboarding before its first gateway. */
-  freshOnboardingProfileKey: string | null = null;
-  /** The profile whose user is still to be invited once the Control UI is ready. */
-  onboardingPromptProfileKey: string | null = null;
-  /** Set by an applied reset of the settings. */
-  forceOnboardingOnNextStartup = false;
+/** What the set-up page can do: test, save, go on with the account, go on without, and leave. */
+export function createOnboarding(ground: Ground, { application }: Platform, rooms: OnboardingRooms) {
+  const { locale } = ground;
+  const { onboarding } = rooms;
+  const { flows } = onboarding;
+  const save = new OnboardingSave({
+    ...ground,
+    ...rooms,
+    packaged: application.isPackaged,
+    flows,
+    completeOnboardingFlow: (flow, credential) => onboarding.completeOnboardingFlow(flow, credential),
+    abandonOnboardingFlow: (flow, error, closeWindow) =>
+      onboarding.abandonOnboardingFlow(flow, error, closeWindow),
+  });
+  /** The page's language holds also for those who save nothing. One that they left alone goes on following the system. */
+  const keepLanguage = (choice: unknown) => {
+    if (desktopLocaleChoice(choice) !== locale.current) locale.applyChoice(choice);
+  };
+  const handlers = {
+    getOnboardingDefaults: () => onboardingDefaults,
+    probeOnboarding: async (_call, payload) => {
+      if (flows.active?.state !== "editing") return unavailable("No trusted onboarding is in progress.");
+      try {
+        return await probeOnboardingProvider({ ...ground, ...rooms }, payload);
+      } catch (error) {
+        return unavailable(messageOf(error) || "Configuration verification failed.");
+      }
+    },
+    saveOnboarding: async (_call, payload) => {
+      const { active } = flows;
+      return active ? save.request(active, payload) : INACTIVE;
+    },
+    completeAccountOnboarding: async () => {
+      // Signing in is not there yet; until it is, the page never offers this.
+      throw new AccountError("ACCOUNT_UNAVAILABLE");
+    },
+    skipOnboarding: (_call, language) => {
+      keepLanguage(language);
+      onboarding.dismissActiveFlow();
+      return { ok: true };
+    },
+    cancelOnboarding: () => {
+      const { active } = flows;
+      if (active)
+        onboarding.abandonOnboardingFlow(active, new Error("Pellowmarsh setup was cancelled."), true);
+      application.quit();
+      return { ok: true };
+    },
+  } satisfies Partial<Handlers>;
+  return { handlers };
+}
 
-  /** Completes with the credential that the flow saved, or with null when it was closed without one. */
-  async runOnboarding(): Promise<null> {
-    await this.flows.waitForAbandonedSave();
-    return null;
-  }
+const INACTIVE = onboardingSaveFailure("onboarding_inactive", "No trusted onboarding is in progress.");
 
-  get handlers() {
-    const refuse = () => {
-      throw new Error(NO_ONBOARDING);
-    };
-    return {
-      getOnboardingDefaults: refuse,
-      probeOnboarding: refuse,
-      saveOnboarding: refuse,
-      completeAccountOnboarding: refuse,
-      skipOnboarding: refuse,
-      cancelOnboarding: refuse,
-    } satisfies Partial<Handlers>;
-  }
+function unavailable(message: string): OnboardingProbeResult {
+  return { ok: false, failureKind: "unavailable", message, latencyMs: 0 };
 }

@@ -4,7 +4,8 @@
  * bring the keys to the gateway.
  */
 import { join } from "node:path";
-import { DESKTOP_LOCALES, type DesktopLocaleId, normalizeGatewayLocale } from "../core/locale.ts";
+import { DESKTOP_LOCALES, type DesktopLocaleId } from "../core/languages.ts";
+import { normalizeGatewayLocale } from "../core/locale.ts";
 import type { DesktopCredential } from "./desktop-credential.ts";
 import type { DesktopPrimaryProviderChange } from "./primary-provider-change.ts";
 import { privacyConfigTomlLines } from "./privacy-toml.ts";

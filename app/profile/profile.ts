@@ -2,6 +2,7 @@ import type { Ground } from "../core/ground.ts";
 import type { Encryption } from "../platform/encryption.ts";
 import { CredentialStore } from "./credential-store.ts";
 import type { GatewayRuntimes } from "./gateway-runtime.ts";
+import { ImportedCredentialSave } from "./imported-credential.ts";
 import { NetworkObservability } from "./network-observability.ts";
 import type { RecoveryState } from "./recovery-protocol.ts";
 import { RecoveryRunner } from "./recovery-runner.ts";
@@ -46,6 +47,7 @@ export function createSettings(ground: Ground, profile: Profile, rooms: Settings
     restoreMainWindowToBootPage: () => documents.restoreMainWindowToBootPage(),
   });
   const settings = new SettingsSave({ ...room, transaction });
+  const imported = new ImportedCredentialSave({ ...room, transaction });
   const startupConnection = new StartupConnection({
     ...room,
     transaction,
@@ -58,5 +60,5 @@ export function createSettings(ground: Ground, profile: Profile, rooms: Settings
     saveDesktopSettings: (_call: unknown, payload: DesktopSettingsPayload) =>
       settings.saveDesktopSettings(payload),
   };
-  return { settings, transaction, startupConnection, handlers };
+  return { settings, imported, transaction, startupConnection, handlers };
 }

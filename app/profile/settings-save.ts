@@ -3,7 +3,8 @@
  * again are carried over; nothing is written unless the whole pair is.
  */
 import type { DesktopLog } from "../core/desktop-log.ts";
-import { type DesktopLocale, desktopLocaleChoice } from "../core/locale.ts";
+import { desktopLocaleChoice } from "../core/languages.ts";
+import type { DesktopLocale } from "../core/locale.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
 import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
 import { normalizeBooleanSetting } from "./boolean-settings.ts";

@@ -3,6 +3,8 @@ import type { Application } from "../platform/application.ts";
 import type { GatewayRuntimes } from "../profile/gateway-runtime.ts";
 
 export interface ApplicationLocations {
+  /** Holds the application's own pages. */
+  readonly pagesDir: string;
   readonly bootPagePath: string;
   /** The built Control UI. */
   readonly desktopRendererDistPath: string;
@@ -17,8 +19,10 @@ export function applicationLocations(
   { isPackaged, platform, appDir, resourcesDir }: Application,
   { packagedRuntimeRoot, repoRoot }: GatewayRuntimes,
 ): ApplicationLocations {
+  const pagesDir = isPackaged ? resourcesDir : join(appDir, "src");
   return {
-    bootPagePath: isPackaged ? join(resourcesDir, "boot.html") : join(appDir, "src", "boot.html"),
+    pagesDir,
+    bootPagePath: join(pagesDir, "boot.html"),
     desktopRendererDistPath: isPackaged
       ? join(packagedRuntimeRoot, "gateway", "control-ui-dist")
       : join(repoRoot, "pellowmarsh-webui", "dist"),

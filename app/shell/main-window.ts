@@ -10,6 +10,7 @@ import type { MainDocuments } from "./main-documents.ts";
 import type { MainWindowClose } from "./main-window-close.ts";
 import { guardMainWindow } from "./main-window-guards.ts";
 import { type PageHealthDeps, watchPageHealth } from "./page-health.ts";
+import { trackDesktopReliabilityWindow } from "./reliability-window.ts";
 import type { ShellTelemetry } from "./shell-telemetry.ts";
 import type { WindowsSessionEnd } from "./windows-session-end.ts";
 
@@ -85,7 +86,7 @@ export class MainWindow {
     surfaces.observeWindow(window);
     startupLog("window_created");
     this.#deps.gateway.stop.installGatewayShutdownRequestInterceptor(window);
-    this.#trackForeground(window);
+    trackDesktopReliabilityWindow(window, this.#deps);
     this.#installKeys(window);
     installTextContextMenu(window.page, platform.menus);
     this.#guardPage(window);
@@ -112,13 +113,6 @@ export class MainWindow {
     });
     page.rendererGone.listen(end);
     page.destroyed.listen(end);
-  }
-
-  #trackForeground(window: AppWindow): void {
-    const { telemetry, windows } = this.#deps;
-    const refresh = () => telemetry.setForeground(windows.desktopReliabilityIsForeground());
-    window.changed.listen(refresh);
-    window.closed.listen(refresh);
   }
 
   #installKeys(window: AppWindow): void {

@@ -9,8 +9,9 @@ import { createFiles } from "../files/files.ts";
 import { createGateway } from "../gateway/gateway.ts";
 import { isForeignGateway } from "../gateway/gateway-state.ts";
 import { createMaintenance } from "../maintenance/maintenance.ts";
+import { noPendingSetups } from "../maintenance/pending-setups.ts";
 import { DesktopRecoveryState } from "../maintenance/recovery-state.ts";
-import { Onboarding } from "../onboarding/onboarding.ts";
+import { createOnboarding, createOnboardingFlows } from "../onboarding/onboarding.ts";
 import type { Platform } from "../platform/platform.ts";
 import { GatewayRuntimes } from "../profile/gateway-runtime.ts";
 import { createProfile, createSettings } from "../profile/profile.ts";
@@ -57,11 +58,16 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
   });
   const browserServer = createBrowserServer(ground);
   const updates = new DesktopUpdates(application.version);
-  const onboarding = new Onboarding();
-  const neighbours = { ...workbench, telemetry, accounts, browserServer, updates, onboarding };
-
   const runtimes = new GatewayRuntimes({ ...ground, homeDir: homedir() });
   const locations = applicationLocations(application, runtimes);
+  const onboarding = createOnboardingFlows(ground, platform, {
+    ...locations,
+    pendingSetups: noPendingSetups,
+    // Made further down: these go in a circle.
+    windows: () => windows,
+  });
+  const neighbours = { ...workbench, telemetry, accounts, browserServer, updates, onboarding };
+
   const display = createDisplay(ground, platform, {
     ...neighbours,
     ...locations,
@@ -91,7 +97,8 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     },
   );
   const protocol = new RendererProtocol({ ...locations, gateway });
-  const settings = createSettings(ground, profile, { ...rooms, gateway: settingsGatewayOf(gateway) });
+  const settingsGateway = settingsGatewayOf(gateway);
+  const settings = createSettings(ground, profile, { ...rooms, gateway: settingsGateway });
   const maintenance = createMaintenance(ground, platform, profile, {
     ...rooms,
     gateway,
@@ -100,6 +107,14 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
   const files = createFiles(ground, platform, {
     gateway,
     currentMainWindow: () => windows.currentMainWindow(),
+  });
+  const setUp = createOnboarding(ground, platform, {
+    ...rooms,
+    ...profile,
+    ...settings,
+    ...maintenance,
+    gateway: settingsGateway,
+    pendingSetups: noPendingSetups,
   });
   const leaving = createQuit(ground, platform, {
     ...rooms,
@@ -124,7 +139,7 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     ...gatewayHandlers,
     ...leaving.handlers,
     ...maintenance.handlers,
-    ...onboarding.handlers,
+    ...setUp.handlers,
     ...opening.handlers,
     ...settings.handlers,
     ...updates.handlers,

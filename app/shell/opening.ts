@@ -5,7 +5,9 @@ import type { Ground } from "../core/ground.ts";
 import type { GatewaySupervision } from "../gateway/gateway-supervision.ts";
 import type { GatewayTelemetry } from "../gateway/gateway-telemetry.ts";
 import type { DesktopRecoveryState } from "../maintenance/recovery-state.ts";
+import type { Happening } from "../platform/events.ts";
 import type { Platform } from "../platform/platform.ts";
+import type { AppWindow } from "../platform/windows.ts";
 import type { Profile } from "../profile/profile.ts";
 import { Activation } from "./activation.ts";
 import { ApplicationMenu, type ApplicationMenuDeps } from "./application-menu.ts";
@@ -18,14 +20,15 @@ import { openMacKeychainAccess } from "./mac-install.ts";
 import { MainWindow, type MainWindowDeps } from "./main-window.ts";
 import { OpenFlow, type OpenFlowDeps } from "./open-flow.ts";
 import { openingGatewayOf } from "./opening-gateway.ts";
+import { trackDesktopReliabilityWindow } from "./reliability-window.ts";
 import type { ShellTelemetry } from "./shell-telemetry.ts";
 
 export interface OpeningRooms
   extends Omit<Display, "handlers">,
     Pick<MainWindowDeps, "accounts" | "appIconPath" | "mainWindowClose" | "previewLeases" | "sessionEnd">,
-    Pick<OpenFlowDeps, "onboarding">,
     Pick<ApplicationMenuDeps, "updates"> {
   readonly gateway: GatewaySupervision;
+  readonly onboarding: OpenFlowDeps["onboarding"] & { readonly windowOpened: Happening<AppWindow> };
   readonly recovery: DesktopRecoveryState;
   readonly profileGate: Pick<OpenFlowDeps, "inspectActiveProfileBeforeStartup">;
   readonly surfaces: MainWindowDeps["surfaces"] & { closeBrowserTabs(): Promise<boolean> };
@@ -67,6 +70,12 @@ export function createOpening(ground: Ground, platform: Platform, profile: Profi
     ...room,
     reloadDesktopWindow: (bypassCache) => mainWindow.reloadDesktopWindow(bypassCache),
     downloadDiagnostics: () => downloadDiagnostics(room),
+  });
+  rooms.onboarding.windowOpened.listen((window) => {
+    trackDesktopReliabilityWindow(window, room);
+    // Nothing may be reloaded behind the set-up.
+    menu.createApplicationMenu();
+    window.closed.listen(() => menu.createApplicationMenu());
   });
   const handlers = {
     getBootState: () => ({

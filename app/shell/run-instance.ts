@@ -2,7 +2,9 @@ import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { ExitState } from "../core/exit-state.ts";
 import type { DesktopLocale } from "../core/locale.ts";
+import type { Happening } from "../platform/events.ts";
 import type { Platform } from "../platform/platform.ts";
+import type { AppWindow } from "../platform/windows.ts";
 import type { SecretStorage } from "../profile/secret-storage.ts";
 import type { DesktopUpdates } from "../update/updates.ts";
 import type { Activation } from "./activation.ts";
@@ -39,6 +41,7 @@ export interface InstanceDeps {
   readonly activation: Activation;
   readonly quit: DesktopQuit;
   readonly updates: DesktopUpdates;
+  readonly onboarding: { readonly windowOpened: Happening<AppWindow> };
   openOrResumeDesktopApp(): Promise<void>;
 }
 
@@ -85,7 +88,7 @@ export function runInstance(deps: InstanceDeps): void {
 
 /** What the operating system, the user and the engine may ask at any time, also of a launch that hands over. */
 function listenToApplication(deps: InstanceDeps): void {
-  const { activation, deepLinks, platform, process, quit } = deps;
+  const { activation, deepLinks, onboarding, platform, process, quit } = deps;
   const { application } = platform;
   application.beforeQuit.listen((event) => quit.handleBeforeQuit(event));
   process.onSignal(() => quit.shutdownFromSignal());
@@ -95,6 +98,7 @@ function listenToApplication(deps: InstanceDeps): void {
   application.activated.listen(() => activation.revealDesktopApp());
   application.willQuit.listen(() => quit.handleWillQuit());
   application.linkOpened.listen(({ url }) => deepLinks.handleDeepLink(url, "open-url"));
+  onboarding.windowOpened.listen(({ readyToShow }) => readyToShow.listen(() => process.askedForSetUp?.()));
 }
 
 /** The order is what users and pages see. */

@@ -13,6 +13,8 @@ export interface ShellProcess {
   onUncaughtFailure(listener: (failure: unknown) => void): void;
   /** Told each time the application has reached "ready". */
   becameReady?(): void;
+  /** Told when the set-up window is there: a new profile is ready only when its user has answered. */
+  askedForSetUp?(): void;
   /** Told when an application that runs already has taken this launch over, and shows its window. */
   handedOver?(): void;
 }

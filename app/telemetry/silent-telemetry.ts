@@ -36,6 +36,7 @@ export class SilentTelemetry {
   prepareOnboardingReceipt(): null {
     return null;
   }
+  recordOnboardingCompleted(): void {}
 }
 
 /** Made before every other room, so that its session ends first. */

@@ -1,6 +1,7 @@
 /** The gateway runtime: one program whose first words choose what it does. */
 import { Control } from "../common/control.ts";
 import { cleanupTrees } from "./cleanup-trees.ts";
+import { probeDraft } from "./probe-draft.ts";
 import { runRecovery } from "./recovery/command.ts";
 import { runConsolidation } from "./recovery/consolidation.ts";
 import { runGateway } from "./serve/gateway.ts";
@@ -18,6 +19,7 @@ async function main(words: readonly string[]): Promise<number | null> {
     const run = CONSOLIDATION.includes(second ?? "") ? runConsolidation : runRecovery;
     return run(words.slice(1), new Control("recovery"));
   }
+  if (first === "models" && second === "probe-draft") return probeDraft(new Control("probe"));
   if (first === "--internal-child" && second === "process-tree" && third === "--desktop-quit-cleanup") {
     return cleanupTrees(new Control("cleanup-trees"));
   }

@@ -1,4 +1,5 @@
-import { type DesktopLocaleId, resolveLocaleFromTags } from "../../app/core/locale.ts";
+import type { DesktopLocaleId } from "../../app/core/languages.ts";
+import { resolveLocaleFromTags } from "../../app/core/locale.ts";
 
 const ENGLISH = {
   ok: "OK",

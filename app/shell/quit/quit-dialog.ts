@@ -1,6 +1,6 @@
 import { QUIT_DIALOG_RESPOND } from "../../bridge/operations.ts";
 import type { DesktopLog } from "../../core/desktop-log.ts";
-import type { DesktopLocaleId } from "../../core/locale.ts";
+import type { DesktopLocaleId } from "../../core/languages.ts";
 import { recordOf } from "../../core/record.ts";
 import type { Bridge } from "../../platform/bridge.ts";
 import type { Bounds, Size } from "../../platform/events.ts";

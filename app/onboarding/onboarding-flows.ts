@@ -1,0 +1,124 @@
+import type { ExitState } from "../core/exit-state.ts";
+import { Signal } from "../core/signal.ts";
+import type { AppWindow } from "../platform/windows.ts";
+import type { MigrationProviderPrefill } from "../profile/credential-store.ts";
+import type { DesktopCredential } from "../profile/desktop-credential.ts";
+import { type OnboardingFlow, OnboardingFlowCoordinator } from "./onboarding-flow-coordinator.ts";
+
+export interface OnboardingFlowsDeps {
+  readonly exit: ExitState;
+  loadPendingMigrationProviderSetup(): Promise<MigrationProviderPrefill | null>;
+  createWindow(): AppWindow;
+  /** The page as one address. */
+  pageAddress(prefill: MigrationProviderPrefill | null): Promise<string>;
+  focusMainWindow(): void;
+  focusOnboardingWindow(): void;
+}
+
+/**
+ * Opens the set-up window and ends its runs, each exactly once: with the saved credential, with null when the user goes
+ * on without, or with an error. Set-up is always optional: nobody's start fails for it.
+ */
+export class OnboardingFlows {
+  readonly flows = new OnboardingFlowCoordinator();
+  /** Null once the window has closed. */
+  onboardingWindow: AppWindow | null = null;
+  /** Raised for each new window, before it has its page. */
+  readonly windowOpened = new Signal<AppWindow>();
+  /** The profile that gets onboarding before its first gateway. */
+  freshOnboardingProfileKey: string | null = null;
+  /** The profile whose user is still to be invited once the Control UI is ready. */
+  onboardingPromptProfileKey: string | null = null;
+  /** Set by an applied reset of the settings. */
+  forceOnboardingOnNextStartup = false;
+  readonly #deps: OnboardingFlowsDeps;
+
+  constructor(deps: OnboardingFlowsDeps) {
+    this.#deps = deps;
+  }
+
+  async runOnboarding(): Promise<DesktopCredential | null> {
+    await this.flows.waitForAbandonedSave();
+    const prefill = await this.#deps.loadPendingMigrationProviderSetup();
+    return new Promise((resolve, reject) => {
+      const flow: OnboardingFlow = {
+        window: null,
+        state: "editing",
+        resolve,
+        reject,
+        savePayload: null,
+        savePromise: null,
+      };
+      if (!this.flows.activate(flow)) {
+        this.#deps.focusOnboardingWindow();
+        return reject(new Error("Pellowmarsh setup is already in progress."));
+      }
+      this.#open(flow, prefill).catch((error: Error) => this.abandonOnboardingFlow(flow, error, true));
+    });
+  }
+
+  async #open(flow: OnboardingFlow, prefill: MigrationProviderPrefill | null): Promise<void> {
+    const window = this.#deps.createWindow();
+    flow.window = window;
+    this.onboardingWindow = window;
+    window.readyToShow.listen(() => {
+      if (flow.window !== window || window.isDestroyed || flow.state === "abandoned") return;
+      window.show();
+      window.focus();
+    });
+    window.closed.listen(() => {
+      if (this.onboardingWindow === window) this.onboardingWindow = null;
+      flow.window = null;
+      if (flow.state !== "completed" && flow.state !== "abandoned") this.dismissOnboardingFlow(flow);
+    });
+    this.windowOpened.raise(window);
+    const address = await this.#deps.pageAddress(prefill);
+    if (!window.isDestroyed) await window.page.load(address);
+  }
+
+  /** Ends the run without a result. A save that is under way goes on, and frees the place for the next window. */
+  dismissOnboardingFlow(flow: OnboardingFlow): void {
+    const { resolve } = flow;
+    flow.resolve = flow.reject = null;
+    this.flows.abandon(flow);
+    this.#closeAndEnter(flow);
+    resolve?.(null);
+  }
+
+  /** For an operation that needs the profile to itself. */
+  dismissActiveFlow(): void {
+    if (this.flows.active) this.dismissOnboardingFlow(this.flows.active);
+  }
+
+  /** Ends the run with the error, unless it has ended before. */
+  abandonOnboardingFlow(flow: OnboardingFlow, error: Error, closeWindow: boolean): void {
+    if (!this.flows.abandon(flow)) return;
+    const { reject } = flow;
+    flow.resolve = flow.reject = null;
+    if (closeWindow) flow.window?.close();
+    reject?.(error);
+  }
+
+  /** False when nobody waits for the credential any more: a later start reads it from the disk. */
+  completeOnboardingFlow(flow: OnboardingFlow, credential: DesktopCredential): boolean {
+    if (!flow.window || flow.window.isDestroyed || !this.flows.complete(flow)) return false;
+    const { resolve } = flow;
+    flow.resolve = flow.reject = null;
+    this.#closeAndEnter(flow);
+    resolve?.(credential);
+    return true;
+  }
+
+  /** Closes the window and brings the application forward, also one that was hidden. */
+  #closeAndEnter({ window }: OnboardingFlow): void {
+    const enter = () => {
+      const { exit } = this.#deps;
+      // The main window may be half gone by then.
+      if (!exit.isQuitting && exit.phase !== "committed") this.#deps.focusMainWindow();
+    };
+    if (!window || window.isDestroyed) return enter();
+    // As long as it is there, it would get the focus itself.
+    window.closed.listen(enter);
+    window.close();
+  }
+}

@@ -1,0 +1,66 @@
+import type { MessageKey } from "../../core/messages/en.ts";
+
+/** What the page reads of the account's published state. */
+export interface AccountSnapshot {
+  readonly status: string;
+  readonly keyStatus: string;
+  readonly errorCode: string | null;
+  readonly profile: { readonly displayName: string } | null;
+}
+
+const STATUS_TEXTS: Readonly<Record<string, MessageKey>> = {
+  signed_out: "onboarding.account.signed_out",
+  authorizing: "onboarding.account.authorizing",
+  verifying: "onboarding.account.verifying",
+  signed_in: "onboarding.account.signed_in",
+  unverified: "onboarding.account.unverified",
+  reauth_required: "onboarding.account.reauth_required",
+  storage_unavailable: "onboarding.account.storage_unavailable",
+};
+
+/** Faults of the local storage that a new sign-in can mend. */
+const RECOVERABLE: Readonly<Record<string, MessageKey>> = {
+  ACCOUNT_LOCAL_KEY_MISSING: "onboarding.account.ACCOUNT_LOCAL_KEY_MISSING",
+  ACCOUNT_LOCAL_KEY_INVALID: "onboarding.account.ACCOUNT_LOCAL_KEY_INVALID",
+  ACCOUNT_LOCAL_DATA_INVALID: "onboarding.account.ACCOUNT_LOCAL_DATA_INVALID",
+};
+
+export interface AccountView {
+  readonly login: MessageKey;
+  readonly canLogIn: boolean;
+  readonly canCancel: boolean;
+  readonly canContinue: boolean;
+  /** Null for a state without words. */
+  readonly status: MessageKey | null;
+  readonly name: string;
+}
+
+export function accountView(snapshot: AccountSnapshot | null): AccountView {
+  const { status = "", keyStatus, profile } = snapshot ?? {};
+  const fault = faultOf(snapshot);
+  return {
+    login: fault ? "onboarding.account.recoveryLogin" : "onboarding.account.login",
+    canLogIn: status !== "verifying",
+    canCancel: status === "authorizing" || status === "verifying",
+    canContinue: status === "signed_in" && keyStatus === "ready",
+    status: fault ?? STATUS_TEXTS[status] ?? null,
+    name: profile?.displayName ?? "",
+  };
+}
+
+export function loginAction(snapshot: AccountSnapshot | null): "reopen" | "retry-key" | "login" {
+  if (snapshot?.status === "authorizing") return "reopen";
+  return snapshot?.profile ? "retry-key" : "login";
+}
+
+/** What to say when the sign-in button came to nothing. */
+export function loginFailure(snapshot: AccountSnapshot | null, message: string): MessageKey {
+  if (message.includes("ACCOUNT_RECOVERY_FAILED")) return "onboarding.account.ACCOUNT_RECOVERY_FAILED";
+  if (snapshot?.status !== "storage_unavailable") return "onboarding.account.unverified";
+  return faultOf(snapshot) ?? "onboarding.account.storage_unavailable";
+}
+
+function faultOf(snapshot: AccountSnapshot | null): MessageKey | null {
+  if (snapshot?.status !== "storage_unavailable") return null;
+  return RECOVERABLE[snapshot.errorCode ?? ""] ?? null;
+}
