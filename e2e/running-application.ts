@@ -6,11 +6,14 @@ import type { TestContext } from "vitest";
 import { type CompanionEvent, ControlDirectory } from "../companions/common/control.ts";
 import { freeGatewayPorts, freePort } from "../companions/gateway/testing.ts";
 import { type Services, startServices } from "../companions/services/testing.ts";
+import { setUpLater } from "../tools/set-up-later.ts";
 import { DevToolsPage, eventually } from "./devtools-page.ts";
 
 const BUILD = join(process.cwd(), "build");
 
 export interface LaunchOptions {
+  /** Leaves a new profile as it is, so that the application asks for its model service. */
+  readonly asksForSetUp?: boolean;
   readonly words?: readonly string[];
   readonly environment?: Readonly<Record<string, string>>;
 }
@@ -31,6 +34,7 @@ export class Desk {
   }
 
   async launch(options: LaunchOptions = {}): Promise<RunningApplication> {
+    if (!options.asksForSetUp) setUpLater(join(BUILD, "companions", "gateway.cjs"), this.userData);
     const port = await freePort();
     const child = spawn(
       process.execPath,
@@ -187,6 +191,13 @@ export class RunningApplication {
 
   controlUi(): Promise<DevToolsPage> {
     return this.page(/^https:\/\/desktop\.pellowmarsh-app\.invalid\//);
+  }
+
+  /** The page that asks a new user for a model service. */
+  async setUpPage(): Promise<DevToolsPage> {
+    const page = await this.page(/^data:text\/html/);
+    await page.until("document.querySelector('h1')");
+    return page;
   }
 
   /** Opens an ordinary tab of the same browser. */

@@ -2,7 +2,7 @@ import { cpSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type TextKey, textsFor } from "../app/src/page/boot-texts.ts";
-import { connectedUi, openView } from "./control-ui.ts";
+import { connectedUi, openView, pressButton } from "./control-ui.ts";
 import { type DevToolsPage, eventually } from "./devtools-page.ts";
 import { Desk, type RunningApplication } from "./running-application.ts";
 
@@ -18,7 +18,8 @@ const isDeskEmpty = () => desk.processes().length === 0;
 
 it("brings a new user to a connected Control UI, and leaves nothing running", async () => {
   desk.companions.setFaults([{ id: "slow", at: "gateway ready", do: "delay", ms: 3_000 }]);
-  const first = await desk.launch();
+  const first = await desk.launch({ asksForSetUp: true });
+  await pressButton(await first.setUpPage(), "Set up later");
   const page = await first.controlUi();
   // The window is there to be used while the gateway is still on its way.
   await page.until("document.querySelector('#pulse')?.dataset.mood === 'wait'");
@@ -26,14 +27,13 @@ it("brings a new user to a connected Control UI, and leaves nothing running", as
     "fetch('/api/companion/echo').then(async (answer) => [answer.status, (await answer.json()).error])",
   );
   expect(early).toEqual([503, "desktop_gateway_unavailable"]);
-  await first.ready();
   await connectedUi(first);
   await openView(page, "/overview");
   // The page tells which operations only one side knows.
   expect(await page.run("document.querySelectorAll('[data-op]').length")).toBeGreaterThan(50);
   expect(await page.run("document.querySelector('#differences')?.innerText ?? ''")).toBe("");
   expect(await first.end("SIGTERM")).toBe(0);
-  expect(first.output).toMatch(/^ready in \d+ ms\n$/);
+  expect(first.output).toMatch(/^ready to be set up in \d+ ms\n$/);
   await eventually("an empty desk", isDeskEmpty);
   expect(eventsOf("gateway").at(-1)).toMatchObject({ event: "stopped" });
 
@@ -100,11 +100,11 @@ it.each(["control-ui-dist", "pellowmarsh-gateway"])(
     cpSync(join(process.cwd(), "build", "resources"), resources, { recursive: true, verbatimSymlinks: true });
     const files = join(resources, "runtime", "gateway", part);
     renameSync(files, `${files}.away`);
-    const application = await desk.launch({ words: [`--resources=${resources}`] });
+    const application = await desk.launch({ asksForSetUp: true, words: [`--resources=${resources}`] });
     const page = await bootPage(application, "missing.title");
     renameSync(`${files}.away`, files);
     await press(page, "action.resume");
-    await application.ready();
+    await pressButton(await application.setUpPage(), "Set up later");
     await connectedUi(application);
   },
 );

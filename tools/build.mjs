@@ -16,6 +16,7 @@ const programs = {
   "chromium/main.js": "hosts/chromium/main.ts",
   "tools/install-runtime.js": "companions/gateway/install.ts",
   "tools/find-browser.js": "hosts/chromium/find-browser.ts",
+  "tools/set-up-later.js": "tools/set-up-later.ts",
   "tools/prepare-services.js": "companions/services/place.ts",
 };
 

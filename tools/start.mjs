@@ -24,7 +24,9 @@ function understand(words) {
   }
 }
 
-if (isElectron && process.platform === "linux" && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
+const hasDisplay =
+  process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+if (isElectron && !hasDisplay) {
   console.error(
     "Electron always wants a display. Without one, start it inside a virtual one such as xvfb-run.",
   );
@@ -62,12 +64,20 @@ function typedPath(path) {
   return resolve(process.env.INIT_CWD ?? "", path.replace(/^~(?=[\\/]|$)/, homedir()));
 }
 
+const userData = options["user-data"] ? typedPath(options["user-data"]) : join(data, "user");
+if ((options.headless || !hasDisplay) && !options["devtools-port"]) {
+  const { setUpLater } = await import("../build/tools/set-up-later.js");
+  if (setUpLater(join(root, "build", "companions", "gateway.cjs"), userData)) {
+    console.log("Nobody can answer the set-up window, so the model service is left for Settings.");
+  }
+}
+
 const services = await startServices();
 const own = Object.entries({
   resources: join(root, "build", "resources"),
   "app-version": JSON.parse(readFileSync(join(root, "app", "package.json"), "utf8")).version,
   ...options,
-  "user-data": options["user-data"] ? typedPath(options["user-data"]) : join(data, "user"),
+  "user-data": userData,
 }).map(([name, value]) => (value === true ? `--${name}` : `--${name}=${value}`));
 
 const [program, ...first] = isElectron

@@ -81,7 +81,13 @@ class RunningShell {
       .map(({ data }) => (data as { readonly phaseId: string }).phaseId);
   }
 
-  untilReady = () => vi.waitFor(() => expect(this.phases.at(-1)).toBe("ready"), TIMES);
+  /** A new profile's user is asked for a model service first, and leaves that for later. */
+  untilReady = () =>
+    vi.waitFor(async () => {
+      const setUp = this.host.windows.allWindows.find(({ options }) => options.title === "Set up Pellowmarsh");
+      if (setUp?.isVisible) await this.host.callBridge(setUp.page, "skipOnboarding");
+      expect(this.phases.at(-1)).toBe("ready");
+    }, TIMES);
 
   /** Completes in the turn in which the page next hears of the phase. */
   nextPhase(phaseId: string): Promise<void> {
@@ -129,6 +135,7 @@ beforeAll(async () => {
   const controlUi = join(runtime.directory, "runtime", "gateway", "control-ui-dist");
   mkdirSync(controlUi, { recursive: true });
   writeFileSync(join(controlUi, "desktop.html"), "<title>Control UI</title>");
+  for (const name of ["onboarding.js", "onboarding.css"]) writeFileSync(join(runtime.directory, name), "");
 });
 afterEach(async () => {
   await Promise.all(shells.splice(0).map((shell) => shell.end()));

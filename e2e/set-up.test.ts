@@ -1,0 +1,119 @@
+import { createHash } from "node:crypto";
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { parse } from "smol-toml";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { connectedUi } from "./control-ui.ts";
+import { type DevToolsPage, eventually } from "./devtools-page.ts";
+import { Desk } from "./running-application.ts";
+
+let desk: Desk;
+beforeEach(() => {
+  desk = new Desk();
+});
+afterEach((context) => desk.clear(context));
+
+/** Presses keys as a user does; what is no key's name is typed. */
+async function type(page: DevToolsPage, ...words: readonly string[]): Promise<void> {
+  const codes: Readonly<Record<string, number>> = {
+    Tab: 9,
+    Enter: 13,
+    Escape: 27,
+    ArrowUp: 38,
+    ArrowDown: 40,
+  };
+  for (const word of words) {
+    const code = codes[word];
+    if (code === undefined) await page.send("Input.insertText", { text: word });
+    else {
+      const key = { key: word, code: word, windowsVirtualKeyCode: code };
+      await page.send("Input.dispatchKeyEvent", {
+        type: "keyDown",
+        ...key,
+        ...(word === "Enter" && { text: "\r" }),
+      });
+      await page.send("Input.dispatchKeyEvent", { type: "keyUp", ...key });
+    }
+  }
+}
+
+/** The accessible name of what has the keyboard. */
+async function focused(page: DevToolsPage): Promise<string> {
+  const { nodes } = (await page.send("Accessibility.getFullAXTree")) as {
+    readonly nodes: readonly {
+      readonly name?: { readonly value: string };
+      readonly properties?: readonly { readonly name: string; readonly value: { readonly value: unknown } }[];
+    }[];
+  };
+  const isFocused = ({ properties }: (typeof nodes)[number]) =>
+    properties?.some(({ name, value }) => name === "focused" && value.value === true);
+  return nodes.findLast(isFocused)?.name?.value ?? "";
+}
+
+/** Tabs on until this has the keyboard. */
+async function tabTo(page: DevToolsPage, name: string): Promise<void> {
+  const passed: string[] = [];
+  while (passed.at(-1) !== name) {
+    if (passed.length > 20) throw new Error(`No way to "${name}": ${passed.join(", ")}`);
+    await type(page, "Tab");
+    passed.push(await focused(page));
+  }
+}
+
+const status = (page: DevToolsPage) =>
+  page.run<string>("document.querySelector('.test [role=status]').textContent");
+
+it("takes a new user from the first window to a gateway with their model, with the keyboard alone", async () => {
+  const key = "sk-a-key-that-must-not-leak";
+  const application = await desk.launch({ asksForSetUp: true });
+  const page = await application.setUpPage();
+
+  await tabTo(page, "Provider");
+  await type(page, "ArrowDown", "ArrowDown", "ArrowDown", "ArrowDown", "ArrowDown");
+  expect(await focused(page)).toBe("Anthropic");
+  await type(page, "Enter");
+  expect(await focused(page)).toBe("Provider");
+
+  // Enter in a field does nothing. The test says what it lacks, and goes there.
+  await tabTo(page, "API key");
+  await type(page, "bad-key", "Enter");
+  await tabTo(page, "Test connection (optional)");
+  await type(page, "Enter");
+  expect(await focused(page)).toBe("Model name");
+  await type(page, "claude-opus-9");
+  desk.companions.setFaults([{ id: "slow", at: "probe", do: "delay", ms: 1_000 }]);
+  await tabTo(page, "Test connection (optional)");
+  await type(page, "Enter");
+  await desk.companions.until(({ event, id }) => event === "fault" && id === "slow");
+  const visible = desk.processes().flatMap(({ pid, command }) => {
+    const path = `/proc/${pid}/environ`;
+    return [command, existsSync(path) ? readFileSync(path, "utf8") : ""];
+  });
+  expect(visible.join("\n")).toContain("probe-draft");
+  expect(visible.join("\n")).not.toContain("bad-key");
+  await page.until(`document.querySelector("#api-key").ariaInvalid === "true"`);
+  expect(await status(page)).toBe("The key was rejected. Check it and paste it again.");
+
+  await page.run("document.querySelector('#api-key').select(); document.querySelector('#api-key').focus()");
+  await type(page, key);
+  expect(await status(page)).toBe("Not tested");
+  await tabTo(page, "Test connection (optional)");
+  await type(page, "Enter");
+  await page.until(`/^Verified · \\d+ ms$/.test(document.querySelector(".test [role=status]").textContent)`);
+
+  await tabTo(page, "Save and enter");
+  await type(page, "Enter");
+  await connectedUi(application);
+  await eventually("the window's end", () => page.hasGone);
+  const digest = createHash("sha256").update(key).digest("hex").slice(0, 8);
+  expect((await desk.nextGateway()).keys).toEqual([{ name: "ANTHROPIC_API_KEY", sha256: digest }]);
+  const config = parse(readFileSync(join(desk.userData, "pellowmarsh", "config.toml"), "utf8"));
+  expect(config).toMatchObject({
+    llm: { provider: "anthropic", model: "claude-opus-9" },
+    tervane_router: { enabled: false },
+  });
+  expect(desk.log().find(({ event }) => event === "onboarding_save_finished")).toMatchObject({
+    outcome: "ok",
+    writerAdmitted: true,
+  });
+});
