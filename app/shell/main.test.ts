@@ -81,11 +81,14 @@ class RunningShell {
       .map(({ data }) => (data as { readonly phaseId: string }).phaseId);
   }
 
+  get setUp() {
+    return this.host.windows.allWindows.find(({ options }) => options.title === "Set up Pellowmarsh");
+  }
+
   /** A new profile's user is asked for a model service first, and leaves that for later. */
   untilReady = () =>
     vi.waitFor(async () => {
-      const setUp = this.host.windows.allWindows.find(({ options }) => options.title === "Set up Pellowmarsh");
-      if (setUp?.isVisible) await this.host.callBridge(setUp.page, "skipOnboarding");
+      if (this.setUp?.isVisible) await this.host.callBridge(this.setUp.page, "skipOnboarding");
       expect(this.phases.at(-1)).toBe("ready");
     }, TIMES);
 
@@ -220,6 +223,21 @@ it("leaves a hidden window hidden when the gateway returns after a Windows sessi
   await shell.nextPhase("ready");
   expect(await shell.ask("getGatewayStatus")).toMatchObject({ status: "ready" });
   expect(window?.isVisible).toBe(false);
+});
+
+it("gives its first gateway what was saved by a window that the user closed meanwhile", async () => {
+  const shell = start();
+  await vi.waitFor(() => expect(shell.setUp?.isVisible).toBe(true), TIMES);
+  const payload = { provider: "anthropic", apiKey: "a-key", model: "a-model" };
+  const saved = shell.setUp && shell.host.callBridge(shell.setUp.page, "saveOnboarding", [payload]);
+  const isWriting = () => shell.records.some(({ stage }) => stage === "settings_persist");
+  await vi.waitFor(() => expect(isWriting()).toBe(true), { ...TIMES, interval: 1 });
+  shell.setUp?.close();
+  expect(await saved).toMatchObject({ ok: false, code: "onboarding_inactive" });
+  expect(shell.records.map(({ event }) => event)).not.toContain("gateway_spawned");
+  await shell.untilReady();
+  expect(await shell.ask("getDesktopSettings")).toMatchObject({ provider: "anthropic", model: "a-model" });
+  expect(shell.setUp).toBeUndefined();
 });
 
 it("opens the session of a link that it was started with", async () => {

@@ -1,0 +1,185 @@
+import { beforeEach, expect, it } from "vitest";
+import { MemoryHost } from "../../hosts/memory/host.ts";
+import { systemClock } from "../core/clock.ts";
+import { ExitState } from "../core/exit-state.ts";
+import { DesktopWriterAdmission } from "../core/writer-admission.ts";
+import { normalizeDesktopCredential } from "../profile/desktop-credential.ts";
+import { providerDefaults } from "../profile/provider-catalog.ts";
+import type { DesktopSettingsPayload } from "../profile/settings-payload.ts";
+import { OnboardingFlows } from "./onboarding-flows.ts";
+import { OnboardingSave } from "./onboarding-save.ts";
+import type { PendingMigrationProviderSetup } from "./pending-setup.ts";
+
+/** Set-up with an open window, and what it asks of the rooms around it. */
+class OpenSetUp {
+  readonly did: string[] = [];
+  readonly exit = new ExitState();
+  readonly writers = new DesktopWriterAdmission();
+  readonly host = new MemoryHost();
+  pending: PendingMigrationProviderSetup | null = null;
+  isGatewayRunning = false;
+  whileSaving: () => unknown = () => {};
+  readonly flows: OnboardingFlows;
+  readonly run: Promise<unknown>;
+  readonly save: OnboardingSave;
+
+  constructor() {
+    const { did, exit, host, writers } = this;
+    const page = { devTools: false, dialogs: "off", spellCheck: false } as const;
+    this.flows = new OnboardingFlows({
+      exit,
+      loadPendingMigrationProviderSetup: async () => null,
+      createWindow: () => host.windows.createWindow({ size: { width: 9, height: 9 }, page }),
+      pageAddress: async () => "data:text/html,x",
+      focusMainWindow: () => did.push("main window"),
+      focusOnboardingWindow: () => did.push("set-up window"),
+    });
+    const saved = async (how: string, { provider }: { readonly provider?: string }) => {
+      did.push(how);
+      await this.whileSaving();
+      return normalizeDesktopCredential({ provider });
+    };
+    const isRunning = () => this.isGatewayRunning;
+    this.save = new OnboardingSave({
+      packaged: true,
+      clock: systemClock,
+      log: (event, detail) => {
+        if (event === "onboarding_save_finished") did.push(`finished: ${detail?.code ?? detail?.outcome}`);
+      },
+      exit,
+      writers,
+      locale: { applyChoice: (locale) => did.push(`language ${locale}`) },
+      gateway: {
+        gatewayStartPromise: null,
+        get gatewayState() {
+          return { url: "", owned: isRunning() };
+        },
+        hasCurrentGatewayProcess: isRunning,
+        hasLiveGatewayProcess: isRunning,
+        healthCheck: async () => false,
+        pause: () => ({
+          stopOwnedGatewayAndWait: async () => void did.push("stop"),
+          stayAway: () => {},
+          [Symbol.dispose]: () => {},
+        }),
+      },
+      settings: { saveDesktopCredential: (payload) => saved("settings", payload) },
+      imported: { saveImportedDesktopCredential: (prefill) => saved("adoption", prefill) },
+      secrets: { invalidateSecretStorageBackendCache: () => {} },
+      pendingSetups: {
+        loadPendingMigrationProviderSetup: async () => this.pending,
+        readPendingMigrationProviderSetup: async () => this.pending,
+        clearPendingMigrationProviderSetup: async () => void did.push("marker gone"),
+      },
+      telemetry: { recordOnboardingCompleted: () => did.push("milestone") },
+      refreshPrimaryRecovery: async () => false,
+      flows: this.flows.flows,
+      completeOnboardingFlow: (flow, credential) => this.flows.completeOnboardingFlow(flow, credential),
+      abandonOnboardingFlow: (flow, error, close) => this.flows.abandonOnboardingFlow(flow, error, close),
+    });
+    this.run = this.flows.runOnboarding().catch((error: Error) => error.message);
+  }
+
+  get flow() {
+    const { active } = this.flows.flows;
+    if (!active) throw new Error("No set-up is open.");
+    return active;
+  }
+}
+
+let setUp: OpenSetUp;
+beforeEach(async () => {
+  setUp = new OpenSetUp();
+  // The window opens after two questions.
+  await new Promise((resolve) => setImmediate(resolve));
+});
+
+const FORM = { provider: "anthropic", apiKey: "k", model: "m", searchProvider: "duckduckgo", locale: "fr" };
+
+it("saves once for equal requests, refuses another, and hands the credential over", async () => {
+  const { did, flow, run, save } = setUp;
+  const answers = [FORM, { ...FORM }, { ...FORM, model: "other" }].map((form) => save.request(flow, form));
+  expect(await Promise.all(answers)).toMatchObject([
+    { ok: true },
+    { ok: true },
+    { code: "save_in_progress" },
+  ]);
+  expect(await run).toMatchObject({ provider: "anthropic" });
+  expect(did).toEqual(["settings", "language fr", "marker gone", "milestone", "main window", "finished: ok"]);
+});
+
+it("lets a save outlive its window, and opens the next one only then", async () => {
+  const { did, flow, flows, run, save } = setUp;
+  let next: Promise<unknown> | null = null;
+  setUp.whileSaving = async () => {
+    flow.window?.close();
+    expect(await run).toBeNull();
+    next = flows.runOnboarding();
+    await new Promise((resolve) => setImmediate(resolve));
+    expect(flows.onboardingWindow).toBeNull();
+  };
+  expect(await save.request(flow, FORM)).toMatchObject({ code: "onboarding_inactive" });
+  expect(did).toContain("milestone");
+  await new Promise((resolve) => setImmediate(resolve));
+  expect(flows.onboardingWindow).not.toBeNull();
+  await expect(flows.runOnboarding()).rejects.toThrow("Pellowmarsh setup is already in progress.");
+  flows.dismissActiveFlow();
+  expect(await next).toBeNull();
+});
+
+it("leaves the gateway alone while somebody else holds the profile, and saves when it is free", async () => {
+  const { did, flow, save, writers } = setUp;
+  setUp.isGatewayRunning = true;
+  const token = writers.close("an update");
+  expect(await save.request(flow, FORM)).toMatchObject({ code: "lifecycle_deferred" });
+  expect([did, flow.state]).toEqual([["finished: lifecycle_deferred"], "editing"]);
+  writers.reopen(token);
+  expect(await save.request(flow, FORM)).toEqual({ ok: true });
+  expect(did.slice(1, 3)).toEqual(["stop", "settings"]);
+});
+
+it("keeps what was saved when the application is leaving by then, and starts nothing with it", async () => {
+  const { exit, flow, run, save } = setUp;
+  setUp.whileSaving = () => {
+    exit.phase = "deferred";
+  };
+  expect(await save.request(flow, FORM)).toMatchObject({ code: "lifecycle_deferred" });
+  expect(await run).toContain("startup was deferred");
+});
+
+const IMPORTED = {
+  phase: "needs-setup",
+  provider: "OpenAI",
+  model: "gpt-own",
+  baseUrl: "",
+  apiKeyEnv: "",
+  apiKey: "",
+  committedTransactionId: "id",
+} as const;
+
+it.each<[string, Partial<PendingMigrationProviderSetup>, DesktopSettingsPayload, string]>([
+  ["the imported provider with its key", {}, {}, "adoption"],
+  ["another provider, whose key must not go to the imported one", {}, { provider: "anthropic" }, "settings"],
+  ["a local provider", {}, { provider: "ollama", apiKey: "" }, "settings"],
+  ["another model", {}, { model: "gpt-other" }, "settings"],
+  ["a search service with a key", {}, { searchProvider: "brave", searchApiKey: "s" }, "settings"],
+  [
+    "a provider that only the import knows",
+    { provider: "mine" },
+    { provider: "mine", model: "x" },
+    "adoption",
+  ],
+  [
+    "the model that the page suggested for it",
+    { provider: "openrouter", model: "" },
+    { provider: "openrouter", model: providerDefaults("openrouter").model },
+    "adoption",
+  ],
+  ["an import that is not finished", { phase: "applying" }, {}, "settings"],
+])("after an import, %s", async (_what, pending, form, way) => {
+  setUp.pending = { ...IMPORTED, ...pending };
+  const { did, flow, save } = setUp;
+  const payload = { ...FORM, provider: "openai", model: "gpt-own", ...form };
+  expect(await save.request(flow, payload)).toEqual({ ok: true });
+  expect(did[0]).toBe(way);
+});
