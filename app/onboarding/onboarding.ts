@@ -1,4 +1,4 @@
-import { AccountError, resolveAccountOrigin } from "../account/account.ts";
+import type { DesktopAccounts } from "../account/desktop-accounts.ts";
 import type { Handlers } from "../bridge/register.ts";
 import type { Ground } from "../core/ground.ts";
 import {
@@ -25,6 +25,8 @@ import { probeOnboardingProvider } from "./provider-probe.ts";
 export interface OnboardingFlowRooms {
   readonly appIconPath: string;
   readonly pagesDir: string;
+  /** Where the user gets an account. */
+  readonly registerUrl: string;
   readonly pendingSetups: PendingSetups;
   /** Asked when a window opens or closes. */
   windows(): {
@@ -38,14 +40,9 @@ export interface OnboardingFlowRooms {
 export function createOnboardingFlows(
   ground: Ground,
   platform: Platform,
-  { appIconPath, pagesDir, pendingSetups, windows }: OnboardingFlowRooms,
+  { appIconPath, pagesDir, pendingSetups, registerUrl, windows }: OnboardingFlowRooms,
 ): OnboardingFlows {
-  const { environment, locale } = ground;
-  const accountOrigin = resolveAccountOrigin(
-    undefined,
-    environment.PELLOWMARSH_CINDERVAULT_ORIGIN || undefined,
-  );
-  const registerUrl = `${accountOrigin}/register`;
+  const { locale } = ground;
   return new OnboardingFlows({
     ...ground,
     loadPendingMigrationProviderSetup: () => pendingSetups.loadPendingMigrationProviderSetup(),
@@ -78,6 +75,7 @@ export interface OnboardingRooms
     OnboardingSaveDeps,
     "gateway" | "imported" | "pendingSetups" | "refreshPrimaryRecovery" | "settings" | "telemetry"
   > {
+  readonly accounts: Pick<DesktopAccounts, "desktopAccount">;
   readonly onboarding: OnboardingFlows;
   readonly runtimes: GatewayRuntimes;
   readonly secrets: OnboardingSaveDeps["secrets"];
@@ -86,7 +84,7 @@ export interface OnboardingRooms
 /** What the set-up page can do: test, save, go on with the account, go on without, and leave. */
 export function createOnboarding(ground: Ground, { application }: Platform, rooms: OnboardingRooms) {
   const { locale } = ground;
-  const { onboarding } = rooms;
+  const { accounts, onboarding } = rooms;
   const { flows } = onboarding;
   const save = new OnboardingSave({
     ...ground,
@@ -115,9 +113,12 @@ export function createOnboarding(ground: Ground, { application }: Platform, room
       const { active } = flows;
       return active ? save.request(active, payload) : INACTIVE;
     },
-    completeAccountOnboarding: async () => {
-      // Signing in is not there yet; until it is, the page never offers this.
-      throw new AccountError("ACCOUNT_UNAVAILABLE");
+    completeAccountOnboarding: async (_call, language) => {
+      // When the account cannot be used, the page stays as it is.
+      await accounts.desktopAccount().account.selectSource("account");
+      keepLanguage(language);
+      onboarding.dismissActiveFlow();
+      return { ok: true };
     },
     skipOnboarding: (_call, language) => {
       keepLanguage(language);

@@ -41,7 +41,11 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
   const ground = createGround(application, process);
 
   const telemetry = createTelemetry(ground);
-  const { accounts, handlers: accountHandlers } = createAccounts(ground, platform, {
+  const {
+    accounts,
+    registerUrl,
+    handlers: accountHandlers,
+  } = createAccounts(ground, platform, {
     // Made further down: these go in a circle.
     sendState: (state) => windows.send("onAccountState", state),
     activateMainWindow: (source) => opening.activation.activateMainWindow(source),
@@ -63,6 +67,7 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
   const onboarding = createOnboardingFlows(ground, platform, {
     ...locations,
     pendingSetups: noPendingSetups,
+    registerUrl,
     // Made further down: these go in a circle.
     windows: () => windows,
   });

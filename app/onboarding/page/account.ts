@@ -1,21 +1,9 @@
+import type { AccountProfile, DesktopAccountState } from "../../account/account-state.ts";
 import type { MessageKey } from "../../core/messages/en.ts";
 
 /** What the page reads of the account's published state. */
-export interface AccountSnapshot {
-  readonly status: string;
-  readonly keyStatus: string;
-  readonly errorCode: string | null;
-  readonly profile: { readonly displayName: string } | null;
-}
-
-const STATUS_TEXTS: Readonly<Record<string, MessageKey>> = {
-  signed_out: "onboarding.account.signed_out",
-  authorizing: "onboarding.account.authorizing",
-  verifying: "onboarding.account.verifying",
-  signed_in: "onboarding.account.signed_in",
-  unverified: "onboarding.account.unverified",
-  reauth_required: "onboarding.account.reauth_required",
-  storage_unavailable: "onboarding.account.storage_unavailable",
+export type AccountSnapshot = Pick<DesktopAccountState, "status" | "keyStatus" | "errorCode"> & {
+  readonly profile: Pick<AccountProfile, "displayName"> | null;
 };
 
 /** Faults of the local storage that a new sign-in can mend. */
@@ -30,20 +18,20 @@ export interface AccountView {
   readonly canLogIn: boolean;
   readonly canCancel: boolean;
   readonly canContinue: boolean;
-  /** Null for a state without words. */
+  /** Null until the first state has come. */
   readonly status: MessageKey | null;
   readonly name: string;
 }
 
 export function accountView(snapshot: AccountSnapshot | null): AccountView {
-  const { status = "", keyStatus, profile } = snapshot ?? {};
+  const { status, keyStatus, profile } = snapshot ?? {};
   const fault = faultOf(snapshot);
   return {
     login: fault ? "onboarding.account.recoveryLogin" : "onboarding.account.login",
     canLogIn: status !== "verifying",
     canCancel: status === "authorizing" || status === "verifying",
     canContinue: status === "signed_in" && keyStatus === "ready",
-    status: fault ?? STATUS_TEXTS[status] ?? null,
+    status: fault ?? (status ? `onboarding.account.${status}` : null),
     name: profile?.displayName ?? "",
   };
 }

@@ -172,6 +172,11 @@ it.each<[Partial<AccountSnapshot>, Partial<AccountView>]>([
     },
   ],
 ])("offers for the account %j", (snapshot, view) => {
-  const none = { status: "signed_out", keyStatus: "missing", errorCode: null, profile: null };
+  const none: AccountSnapshot = {
+    status: "signed_out",
+    keyStatus: "missing",
+    errorCode: null,
+    profile: null,
+  };
   expect(accountView({ ...none, ...snapshot })).toMatchObject(view);
 });

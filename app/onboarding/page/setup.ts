@@ -235,8 +235,8 @@ export class Setup {
     clearTimeout(this.#slowTimer);
   }
 
-  #showAccount(state: unknown): void {
-    this.account = state as AccountSnapshot;
+  #showAccount(state: AccountSnapshot): void {
+    this.account = state;
     this.accountFailure = null;
     this.#view.draw();
   }
