@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { parse } from "smol-toml";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { connectedUi } from "./control-ui.ts";
+import { connectedUi, pressButton } from "./control-ui.ts";
 import { type DevToolsPage, eventually } from "./devtools-page.ts";
 import { Desk } from "./running-application.ts";
 
@@ -116,4 +116,24 @@ it("takes a new user from the first window to a gateway with their model, with t
     outcome: "ok",
     writerAdmitted: true,
   });
+});
+
+it("goes on with the maker's account, in the language of the page", async () => {
+  await desk.startServices();
+  const application = await desk.launch({ asksForSetUp: true });
+  const page = await application.setUpPage();
+  await page.run(`{
+    const language = document.querySelector("#language");
+    language.value = "de";
+    language.dispatchEvent(new Event("change", { bubbles: true }));
+  }`);
+  await pressButton(page, "Bei Cindervault anmelden");
+  const question = await application.page(/\/api\/oauth\/authorize/);
+  await question.until("document.querySelector('[value=allow]')");
+  await question.run("document.querySelector('[value=allow]').click()");
+  await pressButton(page, "Mit diesem Konto fortfahren");
+  const ui = await connectedUi(application);
+  expect(await ui.run("pellowmarshDesktop.getAccountState()")).toMatchObject({ source: "account" });
+  expect(await ui.run("pellowmarshDesktop.getOsLocale()")).toBe("de");
+  await eventually("the window's end", () => page.hasGone);
 });
