@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { connectedUi } from "./control-ui.ts";
+import { connectedUi, pressButton } from "./control-ui.ts";
 import { type DevToolsPage, eventually } from "./devtools-page.ts";
 import { Desk, type RunningApplication } from "./running-application.ts";
 
@@ -11,7 +11,9 @@ let page: DevToolsPage;
 
 beforeAll(async () => {
   desk = new Desk();
-  application = await desk.launch();
+  // Only of a profile that was new at its start does the application remember that there is no other folder.
+  application = await desk.launch({ asksForSetUp: true });
+  await pressButton(await application.setUpPage(), "Set up later");
   page = await connectedUi(application);
 });
 afterAll(() => desk.clear());
@@ -64,7 +66,7 @@ it("asks for a folder over its window, takes a typed path, and leaves while it a
   await second.run("document.activeElement.select()");
   await second.send("Input.insertText", { text: desk.folder });
   await press(second, "Enter");
-  // This profile needs no other folder, and says so once it has got one.
+  // It says so once it has got one.
   await page.until("/inspection/.test(window.answer)");
   await eventually("the window's end", () => second.hasGone);
 
