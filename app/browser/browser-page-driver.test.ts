@@ -1,4 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
+import { decode } from "fast-png";
 import { type ConnectOverCDPTransport, chromium } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
 import { RendererTransport } from "./renderer-transport.ts";
@@ -234,6 +235,27 @@ describe("an action", () => {
     expect(await scroll("down")).toMatchObject({ changed: true, after: [{ atBoundary: true }] });
     expect(await scroll("down")).toMatchObject({ changed: false });
   });
+});
+
+it("shows its cursor above an open dialog, but in no screenshot and in nobody's way", async () => {
+  const tab = await browser.open(`<dialog><button>Agree</button></dialog>
+    <script>document.querySelector("dialog").showModal()</script>`);
+  /** In the colour that only the cursor has. */
+  const cursorPixels = (png: Uint8Array) => {
+    const { channels, data } = decode(png);
+    let count = 0;
+    for (let at = 0; at < data.length; at += channels) {
+      if (data[at] === 0xdb && data[at + 1] === 0x71 && data[at + 2] === 0x52) count++;
+    }
+    return count;
+  };
+  await tab.act({ action: "hover", ref: (await tab.look("dom")).ref("Agree") });
+  expect(cursorPixels((await tab.view.page.capture()).png)).toBeGreaterThan(50);
+  const { x, y } = tab.driver.pointer.currentPosition() ?? {};
+  expect(await tab.evaluate(`document.elementFromPoint(${x}, ${y}).textContent`)).toBe("Agree");
+  const { dataBase64, observation } = (await tab.look()).result;
+  expect(cursorPixels(Buffer.from(dataBase64 ?? "", "base64"))).toBe(0);
+  expect(observation.consistency).toBe("consistent");
 });
 
 it("gives the automation client all that it asks for, and nothing beyond the page", async () => {
