@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { decode } from "fast-png";
 import { type ConnectOverCDPTransport, chromium } from "playwright-core";
-import { afterAll, beforeAll, describe, expect, it, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { RendererTransport } from "./renderer-transport.ts";
 import { AgentBrowser, type AgentTab } from "./testing.ts";
 
@@ -12,6 +12,7 @@ let browser: AgentBrowser;
 beforeAll(async () => {
   browser = await AgentBrowser.start();
 }, 60_000);
+afterEach(() => browser?.closeTabs());
 afterAll(() => browser?.end());
 
 async function until(isTrue: () => unknown): Promise<void> {

@@ -49,23 +49,24 @@ it("is gone before a screenshot is taken, and comes back after it", async () => 
   });
   await move(3);
   expect(answer).toBe("picture");
-  expect(steps).toEqual(["move 1 2000", "clear", "capture", "clear", "clear", "move 3 2000"]);
+  expect(steps).toEqual(["move 1 2000", "clear", "capture", "move 3 2000"]);
 });
 
 describe("with tasks", () => {
   it("shows only where the agent has acted in its present task", async () => {
     await pointer.setTask("one");
     await move(1);
-    expect(steps.splice(0)).toEqual(["clear", "clear"]);
+    expect(steps).toEqual([]);
     await pointer.touch();
     await move(2);
     await pointer.setTask("two");
     await pointer.setTask(null);
-    expect(steps.splice(0)).toEqual(["clear", "move 2 2000", "clear", "fade"]);
+    expect(steps.splice(0)).toEqual(["move 2 2000", "clear"]);
     // The first task again: it has acted here.
     await pointer.setTask("one");
     await move(3);
-    expect(steps).toEqual(["clear", "clear", "move 3 2000"]);
+    await pointer.setTask(null);
+    expect(steps).toEqual(["move 3 2000", "fade"]);
   });
 
   it("keeps what the agent did before anybody told of its task", async () => {
@@ -82,7 +83,7 @@ it("draws nothing on the next document until the agent acts there", async () => 
   await move(2);
   pointer.documentReady();
   await settle();
-  expect(steps.splice(0)).toEqual(["move 1 2000", "clear", "clear", "clear"]);
+  expect(steps.splice(0)).toEqual(["move 1 2000", "clear"]);
   await move(3);
   expect(steps).toEqual(["move 3 2000"]);
 });
@@ -104,7 +105,8 @@ it("lets no page that hangs keep the next screenshot waiting", async () => {
   });
   page.runScript = () => new Promise(() => {});
   const hanging = new BrowserPointerController(page, () => true, clock);
+  void hanging.update({ x: 1, y: 1, action: "move" });
   const captured = hanging.pauseForScreenshot(async () => "picture");
-  await clock.advance(1000);
+  await clock.advance(2000);
   expect(await captured).toBe("picture");
 });

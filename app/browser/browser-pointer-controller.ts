@@ -30,6 +30,8 @@ export class BrowserPointerController implements BrowserPointer {
   /** Rises with every task and document: what was to be drawn before is dropped. */
   #generation = 0;
   #captures = 0;
+  /** Something of the cursor may be in the page. */
+  #isDrawn = false;
   #queue: Promise<void> = Promise.resolve();
 
   constructor(contents: Page, visible: () => boolean, clock: Clock) {
@@ -131,16 +133,20 @@ export class BrowserPointerController implements BrowserPointer {
     return this.#enqueue(() => {
       if (generation !== this.#generation) return;
       const hideAfterMs = this.#timeLeft();
-      const code =
-        this.#canShow() && hideAfterMs > 0
-          ? callInPage(browserPointerRenderer, { ...payload, hideAfterMs })
-          : callInPage(clearBrowserPointer, false);
-      return this.#evaluate(code);
+      if (!this.#canShow() || hideAfterMs <= 0) return this.#wipe(false);
+      this.#isDrawn = true;
+      return this.#evaluate(callInPage(browserPointerRenderer, { ...payload, hideAfterMs }));
     });
   }
 
   #clear(fade = false): Promise<void> {
-    return this.#enqueue(() => this.#evaluate(callInPage(clearBrowserPointer, fade)));
+    return this.#enqueue(() => this.#wipe(fade));
+  }
+
+  async #wipe(fade: boolean): Promise<void> {
+    if (!this.#isDrawn) return;
+    this.#isDrawn = fade;
+    await this.#evaluate(callInPage(clearBrowserPointer, fade));
   }
 
   /** The first motion starts in the middle of the page. */

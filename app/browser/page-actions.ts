@@ -7,6 +7,8 @@ import { DesktopBrowserError } from "./desktop-browser-error.ts";
 import { ACTION_TIMEOUT_MS } from "./driver-connection.ts";
 import { release, requireAnchor } from "./element-anchors.ts";
 import type { BrowserActionExecution, BrowserActionResult, BrowserRun } from "./page-driver.ts";
+import { settledWithin } from "./page-script.ts";
+import type { RendererTransport } from "./renderer-transport.ts";
 import { aimAtScreenshot, type ScreenshotAim } from "./screenshot-aim.ts";
 import { scrollWithEvidence } from "./scroll-evidence.ts";
 import { unlessBlocked } from "./unless-blocked.ts";
@@ -16,6 +18,8 @@ type ActRequest = BrowserRequestOf<"act">;
 
 const MAX_HOLD_MS = 10_000;
 const DRAG_STEPS = 16;
+/** What the client may take to find the element behind a file chooser. */
+const CHOOSER_MS = 1000;
 /** Of the actions that the keyboard or the client do; for the others the mouse tells. */
 const EDITS = ["fill", "select", "press"];
 const MOUSE_ACTIONS = ["click", "hover", "scroll", "hold", "drag"];
@@ -97,6 +101,7 @@ class PageAction {
   readonly #request: ActRequest;
   readonly #targets: Targets;
   readonly #mouse: VisibleMouse;
+  readonly #transport: RendererTransport;
 
   constructor(
     driver: BrowserPageDriver,
@@ -110,6 +115,7 @@ class PageAction {
     this.#page = page;
     this.#request = request;
     this.#targets = targets;
+    this.#transport = driver.transport;
     this.#mouse = new VisibleMouse(driver, page, driver.transport, run);
   }
 
@@ -121,13 +127,24 @@ class PageAction {
     if (MOUSE_ACTIONS.includes(action)) await this.#mouse.align();
     const { documentEpoch } = driver;
     const fromUrl = page.url();
-    const onFileChooser = (chooser: FileChooser) => openedFileChooser(driver, chooser);
+    let tellOfChooser = () => {};
+    const hasChooser = new Promise<void>((resolve) => {
+      tellOfChooser = resolve;
+    });
+    const onFileChooser = (chooser: FileChooser) => {
+      openedFileChooser(driver, chooser);
+      tellOfChooser();
+    };
+    const { fileChoosers } = this.#transport;
     try {
       await this.#mouse.begin(this.#targets.aim?.commit ?? null);
       page.on("filechooser", onFileChooser);
       const scroll = await this.#input().catch((error) => {
         throw this.#explain(error);
       });
+      if (this.#transport.fileChoosers > fileChoosers) {
+        await settledWithin(driver.clock, CHOOSER_MS, hasChooser);
+      }
       const isSameDocument = driver.documentEpoch === documentEpoch;
       if (isSameDocument && EDITS.includes(action)) await this.#showEdit().catch(() => {});
       const url = page.url();

@@ -49,13 +49,14 @@ export async function observe(
 
 export function blockedObservation({
   browserState,
+  clock,
   documentEpoch,
 }: BrowserPageDriver): BrowserObservationResult {
   return {
     observation: {
       observationId: `observation-${randomUUID()}`,
       documentEpoch,
-      capturedAt: new Date().toISOString(),
+      capturedAt: new Date(clock.wall()).toISOString(),
       consistency: "blocked",
       text: "",
       refs: [],
@@ -74,6 +75,7 @@ function look(
     const { documentEpoch } = driver;
     const before = await viewportOf(driver);
     const { refs, text, truncated } = await takeSnapshot(driver, run);
+    const { invalidationEpoch } = driver;
     let picture: BrowserScreenshot | null = null;
     let imageError: string | null = null;
     if (mode !== "dom") {
@@ -88,7 +90,11 @@ function look(
     }
     const viewport = await viewportOf(driver);
     run.assertCurrent();
-    const isConsistent = driver.documentEpoch === documentEpoch && sameViewport(before, viewport);
+    const isConsistent =
+      driver.documentEpoch === documentEpoch &&
+      // A reference that has ended meanwhile would only mislead.
+      driver.invalidationEpoch === invalidationEpoch &&
+      sameViewport(before, viewport);
     const observationId = `observation-${randomUUID()}`;
     const image = isConsistent ? picture : null;
     const imageId = `image-${randomUUID()}`;

@@ -11,6 +11,18 @@ export function callInPage<F extends PageFunction>(work: F, ...values: Parameter
   return `(${work})(${texts.join(", ")})`;
 }
 
+/** However the work ends, and for no longer than that. */
+export function settledWithin(clock: Clock, timeLimitMs: number, work: Promise<unknown>): Promise<void> {
+  return new Promise((resolve) => {
+    const stop = clock.after(timeLimitMs, resolve);
+    const done = () => {
+      stop();
+      resolve();
+    };
+    work.then(done, done);
+  });
+}
+
 /** How long a script of a document that has gone may still take to say so. */
 const GRACE_MS = 500;
 

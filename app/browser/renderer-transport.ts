@@ -42,6 +42,8 @@ export class RendererTransport {
   onDialogClosed: (sessionId: string) => void = () => {};
 
   closed = false;
+  /** How many the page has opened. The client tells of each a little later, when it knows the element. */
+  fileChoosers = 0;
   readonly #contents: Page;
   /** The page's session as the client knows it. */
   readonly #sessionId = `page-${randomUUID()}`;
@@ -209,6 +211,7 @@ export class RendererTransport {
     const params = recordOf(parameters) ?? {};
     if (method === "Page.javascriptDialogOpening") return this.onDialogOpening(params, sessionId);
     if (method === "Page.javascriptDialogClosed") return this.onDialogClosed(sessionId);
+    if (method === "Page.fileChooserOpened") this.fileChoosers++;
     const child = String(params.sessionId);
     if (method === "Target.attachedToTarget") {
       const type = recordOf(params.targetInfo)?.type;

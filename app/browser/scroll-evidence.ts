@@ -4,7 +4,7 @@ import type { BrowserScrollDirection } from "./browser-request.ts";
 import { scrollContainers } from "./in-page.js";
 import type { BrowserActionExecution, BrowserScrollContainer } from "./page-driver.ts";
 import { viewportOf } from "./page-look.ts";
-import { callInPage } from "./page-script.ts";
+import { callInPage, settledWithin } from "./page-script.ts";
 
 /** Whether the wheel has moved anything: without a picture nobody else can tell. */
 
@@ -21,7 +21,7 @@ export async function scrollWithEvidence(
   { amount, direction }: { readonly amount: number; readonly direction: BrowserScrollDirection },
   isVisible: boolean,
 ): Promise<Scroll> {
-  const { documentEpoch } = driver;
+  const { clock, contents, documentEpoch } = driver;
   const point = driver.pointer.currentPosition();
   const [{ revision }, frame, before] = await Promise.all([
     viewportOf(driver),
@@ -32,8 +32,8 @@ export async function scrollWithEvidence(
   const isAcross = direction === "left" || direction === "right";
   await page.mouse.wheel(isAcross ? sign * amount : 0, isAcross ? 0 : sign * amount);
   // A hidden page takes note of the wheel, but moves only when it has to paint.
-  if (!isVisible) await settled(driver, driver.contents.capture(), WAKE_MS);
-  await settled(driver, page.evaluate(PAINTED), PAINT_MS);
+  if (!isVisible) await settledWithin(clock, WAKE_MS, contents.capture());
+  await settledWithin(clock, PAINT_MS, page.evaluate(PAINTED));
   const found = await containersAround(page, element, point).catch(() => []);
   const after = found.map((container) => withBoundary(container, direction));
   const revisionNow = await viewportOf(driver).then(
@@ -94,16 +94,4 @@ function withBoundary(
     down: top >= height - clientHeight - 1,
   }[direction];
   return { ...container, atBoundary };
-}
-
-/** However it ends, and for no longer than that. */
-function settled({ clock }: BrowserPageDriver, work: Promise<unknown>, timeLimitMs: number): Promise<void> {
-  return new Promise((resolve) => {
-    const stop = clock.after(timeLimitMs, resolve);
-    const done = () => {
-      stop();
-      resolve();
-    };
-    work.then(done, done);
-  });
 }

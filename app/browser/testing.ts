@@ -19,6 +19,7 @@ export class AgentBrowser {
   readonly #host: ChromiumHost;
   readonly #storage: Storage;
   readonly #window: AppWindow;
+  readonly #tabs: AgentTab[] = [];
   /** By path. */
   readonly pages = new Map<string, string>();
 
@@ -64,7 +65,13 @@ export class AgentBrowser {
     // As the workbench does for each of its tabs.
     view.page.devTools.attach("1.3");
     await view.page.devTools.send("Page.enable");
-    return new AgentTab(view);
+    const tab = new AgentTab(view);
+    this.#tabs.push(tab);
+    return tab;
+  }
+
+  async closeTabs(): Promise<void> {
+    await Promise.all(this.#tabs.splice(0).map((tab) => tab.close()));
   }
 
   /** What the desktop asks the user. */
@@ -100,6 +107,11 @@ export class AgentTab {
   async act(action: object): ReturnType<BrowserPageDriver["act"]> {
     const request = { operation: "act", sessionKey: "chat", targetRef: "page", ...action };
     return this.driver.act(request as Parameters<BrowserPageDriver["act"]>[0], this.run());
+  }
+
+  async close(): Promise<void> {
+    await this.driver.dispose();
+    this.view.page.close({ askPage: false });
   }
 
   evaluate(code: string): Promise<unknown> {
