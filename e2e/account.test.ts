@@ -1,6 +1,10 @@
+import { readdirSync, readFileSync } from "node:fs";
 import { createServer } from "node:net";
+import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import type { DesktopAccountState } from "../app/account/account-state.ts";
+import { LOCAL_ACCOUNT_FILE, LocalAccountSecrets } from "../app/account/local-account-secrets.ts";
+import { parseSavedAccount } from "../app/account/saved-account.ts";
 import { connectedUi } from "./control-ui.ts";
 import { type DevToolsPage, eventually } from "./devtools-page.ts";
 import { Desk, type RunningApplication } from "./running-application.ts";
@@ -42,12 +46,40 @@ async function signIn(application: RunningApplication, page: DevToolsPage): Prom
   return result;
 }
 
+/** Tokens and key as they lie on disk, opened like the application does. */
+function secrets(): readonly string[] {
+  const accounts = join(desk.userData, "pellowmarsh", "desktop-account");
+  const directory = join(accounts, readdirSync(accounts)[0] ?? "");
+  const envelope = readFileSync(join(directory, LOCAL_ACCOUNT_FILE), "utf8");
+  const { key, tokens } = parseSavedAccount(
+    new LocalAccountSecrets(directory, process.platform).decrypt(envelope),
+  );
+  return [tokens?.accessToken, tokens?.refreshToken, key?.secret].map((secret) => secret ?? "missing");
+}
+
+/** Whatever holds one of them in the clear: files, and how processes were started. */
+function leaks(secrets: readonly string[]): string[] {
+  const files = readdirSync(desk.folder, { recursive: true }).map((name) => join(desk.folder, String(name)));
+  const starts = desk.processes().flatMap(({ pid }) => [`/proc/${pid}/cmdline`, `/proc/${pid}/environ`]);
+  return [...files, ...starts].filter((path) => {
+    try {
+      const bytes = readFileSync(path);
+      return secrets.some((secret) => bytes.includes(secret));
+    } catch {
+      // A folder, or the browser has tidied up.
+      return false;
+    }
+  });
+}
+
 it("keeps a sign-in over a quit in the middle of a token change, and ends it at the service with a logout", async () => {
   const services = await desk.startServices();
   const first = await start();
   await signIn(first.application, first.page);
   const { profile, wallet } = await signedIn(first.page);
   expect([profile?.displayName, wallet?.balances.available]).toEqual(["Ada Marsh", "25.00"]);
+  expect(leaks([profile?.sessionId ?? ""])).toContainEqual(expect.stringContaining("events.jsonl"));
+  expect(leaks(secrets())).toEqual([]);
 
   desk.companions.setFaults([{ id: "slow", at: "account POST /api/oauth/token", do: "delay", ms: 2_000 }]);
   await first.page.run("void pellowmarshDesktop.accountAction('refresh')");

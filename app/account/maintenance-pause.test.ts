@@ -71,7 +71,10 @@ it("closes at once on a network that swallows everything, and loses neither sess
   // Nothing of this has reached the service.
   void account.refreshTokens().catch(() => {});
   await account.close();
-  expect(test.saved).toMatchObject({ key, tokens });
+  expect([account.saved, test.saved]).toMatchObject([
+    { key, tokens },
+    { key, tokens },
+  ]);
   expect(clock.pending).toBe(0);
   service.isUnreachable = false;
   service.heal();

@@ -151,6 +151,7 @@ it("never replaces a record that it could not read, unless the user agrees", asy
   expect((await account.selectMediaSource("image", "manual")).mediaSources.image).toBe("manual");
   expect((await account.logout()).status).toBe("storage_unavailable");
   await expect(account.login()).rejects.toThrow("ACCOUNT_STORAGE_UNAVAILABLE");
+  await expect(account.persist()).rejects.toThrow("ACCOUNT_STORAGE_UNAVAILABLE");
   await account.close();
   expect(test.saved.tokens).toEqual(tokens);
 
