@@ -34,13 +34,20 @@ import type { DesktopUpdateSnapshot } from "../update/update-snapshot.ts";
 import type { ArtifactPreviewLeaseResult } from "../workbench/artifact-preview-lease-contract.ts";
 import {
   type NativeWorkbenchCapabilities,
+  parseBrowserTargetRequest,
   parseNativeWorkbenchCreateRequest,
   parseNativeWorkbenchNavigationRequest,
   parseNativeWorkbenchPermissionResponse,
   parseNativeWorkbenchSurfaceId,
   parseNativeWorkbenchSurfaceRectRequest,
 } from "../workbench/native-workbench-surface-contract.ts";
-import type { NativeWorkbenchResult, NativeWorkbenchSurfaceEvent } from "../workbench/surface-events.ts";
+import type {
+  BrowserAutomationAnswer,
+  BrowserScreenshotResult,
+  BrowserTargetDescription,
+  NativeWorkbenchResult,
+  NativeWorkbenchSurfaceEvent,
+} from "../workbench/surface-events.ts";
 import { anything, type EventRow, event, from, type Refusal, type Row, unread } from "./row.ts";
 
 /** The boot page's full state. */
@@ -192,9 +199,13 @@ export const operations = {
     fails: "Untrusted annotation request.",
   }),
 
-  getWorkbenchBrowserTarget: from("controlUi", anything).answers<unknown>(browserRefusal),
-  setBrowserAutomationState: from("controlUi", anything).answers<unknown>(browserRefusal),
-  captureWorkbenchScreenshot: from("controlUi", anything).answers<unknown>(browserRefusal),
+  getWorkbenchBrowserTarget: from("controlUi", parseBrowserTargetRequest).answers<BrowserTargetDescription>(
+    browserRefusal,
+  ),
+  setBrowserAutomationState: from("controlUi", anything).answers<BrowserAutomationAnswer>(browserRefusal),
+  captureWorkbenchScreenshot: from("controlUi", parseBrowserTargetRequest).answers<BrowserScreenshotResult>(
+    browserRefusal,
+  ),
 
   inspectDesktopCleanup: from("recoveryPage", anything).answers<unknown>(cleanupRefusal),
   discardDesktopCleanup: from("recoveryPage", anything).answers<unknown>(cleanupRefusal),

@@ -3,6 +3,9 @@
 export type BrowserOperation =
   "list" | "open" | "snapshot" | "act" | "screenshot" | "reload" | "observe" | "batch" | "dialog" | "tab";
 
+/** These leave the page as it is. */
+export const BROWSER_READ_OPERATIONS = ["list", "snapshot", "screenshot", "observe"] as const;
+
 export type BrowserMouseButton = "left" | "middle" | "right";
 export type BrowserScrollDirection = "up" | "down" | "left" | "right";
 
@@ -75,7 +78,7 @@ interface Observing {
 
 /** The agent's own arguments. */
 export type BrowserArguments =
-  | { readonly operation: "list" }
+  | { readonly operation: "list"; readonly targetRef?: undefined }
   | {
       readonly operation: "open";
       /** The page to navigate; absent for a new tab. */

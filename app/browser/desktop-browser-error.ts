@@ -46,3 +46,14 @@ export class DesktopBrowserError extends Error {
     this.details = details;
   }
 }
+
+/** The same failure, told by somebody who knows that nothing had begun. Anything else stays as it is. */
+export function notStarted(
+  error: unknown,
+  recovery: DesktopBrowserErrorDetails["recovery"] = "stop",
+): unknown {
+  if (!(error instanceof DesktopBrowserError)) return error;
+  const { code, details, message, status } = error;
+  const known = { recovery, ...details, outcome: "not_started", retryable: false } as const;
+  return new DesktopBrowserError(code, message, status, known);
+}

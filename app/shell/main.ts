@@ -60,7 +60,7 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
       if (isOurs && documents.isControlUiShown()) windows.send("onWorkbenchSurfaceEvent", event);
     },
   });
-  const browserServer = createBrowserServer(ground);
+  const browserServer = createBrowserServer(ground, workbench.surfaces);
   const updates = new DesktopUpdates(application.version);
   const runtimes = new GatewayRuntimes({ ...ground, homeDir: homedir() });
   const locations = applicationLocations(application, runtimes);
@@ -138,7 +138,6 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
   });
   registerOperations(platform.bridge, (caller, sender) => checks.isTrusted(caller, sender), {
     ...accountHandlers,
-    ...browserServer.handlers,
     ...display.handlers,
     ...files.handlers,
     ...gatewayHandlers,

@@ -296,7 +296,7 @@ export function restoreBrowserDocumentAfterDownload(
 }
 
 /** Completes when the page waits for somebody; fails when the signal aborts. */
-function waitForBrowserHostBlocker(
+export function waitForBrowserHostBlocker(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   signal: AbortSignal,

@@ -1,7 +1,11 @@
+import { BROWSER_BLANK_URL } from "../browser/browser-action-contract.ts";
 import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
-import type { ManagedDownloadOwner } from "../browser/page-driver.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
+import { httpUrl } from "./surface-addresses.ts";
+import type { BrowserTargetDescription } from "./surface-events.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+
+/** The pages as a conversation knows them: by a reference of their own, never by the id of a surface. */
 
 /** What keeps a page from going on until somebody answers. */
 export type BrowserHostBlocker =
@@ -28,15 +32,71 @@ export function browserRecord(
   targetRef: string,
 ): NativeWorkbenchSurfaceRecord {
   const record = [...surfaces.values()].find((candidate) => candidate.targetRef === targetRef);
-  const isLive =
-    record?.scopeId === sessionKey &&
-    !record.disposed &&
-    !record.crashed &&
-    !record.owner.isDestroyed &&
-    !record.contents.isDestroyed;
-  if (isLive) return record;
+  if (record?.scopeId === sessionKey && isLive(record)) return record;
   const message = "The browser target no longer exists in this session.";
-  throw new DesktopBrowserError("TARGET_NOT_FOUND", message, 404);
+  throw new DesktopBrowserError("TARGET_NOT_FOUND", message, 404, { targetRef });
+}
+
+export function isLive({ contents, crashed, disposed, owner }: NativeWorkbenchSurfaceRecord): boolean {
+  return !disposed && !crashed && !owner.isDestroyed && !contents.isDestroyed;
+}
+
+export function browserTabsOf(
+  { surfaces }: NativeWorkbenchSurfaceManager,
+  sessionKey: string,
+): NativeWorkbenchSurfaceRecord[] {
+  return [...surfaces.values()].filter(
+    (record) => record.scopeId === sessionKey && record.kind === "url-preview" && isLive(record),
+  );
+}
+
+export function getBrowserTarget(
+  manager: NativeWorkbenchSurfaceManager,
+  surfaceId: string,
+): BrowserTargetDescription {
+  const record = manager.surfaces.get(surfaceId);
+  if (!record) throw new DesktopBrowserError("TARGET_NOT_FOUND", "The browser target no longer exists.", 404);
+  return describeBrowserRecord(manager, browserRecord(manager, record.scopeId, record.targetRef));
+}
+
+export function describeBrowserRecord(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): BrowserTargetDescription {
+  const { browserDownloadedDocument: file, browserNavigationError: error, contents } = record;
+  const { contextTargetRef, documentUrl, id, kind, openerTargetRef, scopeId, targetRef } = record;
+  const shownUrl = contents.url === BROWSER_BLANK_URL ? contents.url : httpUrl(contents.url)?.href;
+  return {
+    targetRef,
+    surfaceId: id,
+    sessionKey: scopeId,
+    url: error?.url || file?.url || shownUrl || documentUrl,
+    title: file ? `Download: ${file.name}` : contents.title,
+    kind,
+    active: manager.activeSurfaceId === id,
+    pageState: pageStateOf(manager, record),
+    ...(error && { navigationError: error }),
+    ...(openerTargetRef !== undefined && { openerTargetRef }),
+    ...(contextTargetRef !== undefined && { contextTargetRef }),
+  };
+}
+
+export function pageStateOf(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): BrowserTargetDescription["pageState"] {
+  if (isUnresponsive(manager, record)) return "unresponsive";
+  if (record.browserNavigationError) return "navigation_failed";
+  if (record.browserDocumentReady) return "ready";
+  return record.browserDownloadedDocument ? "download" : "loading";
+}
+
+/** The page hangs, or the window around it. */
+export function isUnresponsive(
+  { unresponsiveWindows }: NativeWorkbenchSurfaceManager,
+  { browserUnresponsive, owner }: NativeWorkbenchSurfaceRecord,
+): boolean {
+  return browserUnresponsive || unresponsiveWindows.has(owner);
 }
 
 export function browserHostBlockers(record: NativeWorkbenchSurfaceRecord): BrowserHostBlocker[] {
@@ -53,14 +113,4 @@ export function browserHostBlockers(record: NativeWorkbenchSurfaceRecord): Brows
   const chooser = record.pageDriver?.pendingFileChooser;
   if (chooser) blockers.push({ kind: "file_chooser", requiresUser: false, ...chooser });
   return blockers;
-}
-
-/** Who gets the files of this tab in place of the user. The agent takes none yet. */
-export function managedDownloadOwner(_record: NativeWorkbenchSurfaceRecord): ManagedDownloadOwner | null {
-  return null;
-}
-
-/** The document may have changed: what the agent knows of its elements is no longer good. */
-export function invalidateBrowserAnchors(record: NativeWorkbenchSurfaceRecord): void {
-  record.pageDriver?.invalidate();
 }

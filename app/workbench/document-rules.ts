@@ -158,6 +158,19 @@ function settleAbandonedNavigation(
   manager.restoreBrowserDocumentAfterAbortedNavigation(record);
 }
 
+export function loadFinished(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): void {
+  const { annotationDocumentGeneration: generation } = record;
+  const finish = () => {
+    if (record.annotationDocumentGeneration === generation) publishReady(manager, record);
+  };
+  // A tab that the user sees is ready at once.
+  if (record.browserViewportReady === null) return finish();
+  record.browserViewportReady.then(finish, () => {});
+}
+
 /** The document is there, and the user and the agent may work in it. */
 export function publishReady(
   manager: NativeWorkbenchSurfaceManager,

@@ -253,6 +253,15 @@ export function parseNativeWorkbenchSurfaceId(value: unknown): string {
   throw new Error("Choose a valid native Workbench surface.");
 }
 
+/** A surface, and the page that the caller believes to be in it. */
+export function parseBrowserTargetRequest(value: unknown): {
+  readonly surfaceId: string;
+  readonly targetRef: unknown;
+} {
+  const { surfaceId, targetRef } = recordOf(value) ?? {};
+  return { surfaceId: parseNativeWorkbenchSurfaceId(surfaceId), targetRef };
+}
+
 /** The address of a document in a browser tab, as a URL parser writes it. */
 export function parseNativeWorkbenchNavigationUrl(value: unknown): string {
   const isText =

@@ -1,10 +1,13 @@
-import type { BrowserCompanions, ManagedDownloadOwner } from "../browser/page-driver.ts";
+import type { DesktopBrowserRequest } from "../browser/browser-request.ts";
+import type { BrowserCompanions, BrowserPointer, ManagedDownloadOwner } from "../browser/page-driver.ts";
 import type { Clock } from "../core/clock.ts";
 import type { MenuRequest, WindowAnswer, WindowRequest } from "../platform/pages.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { DownloadItem, Storage } from "../platform/storage.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import * as annotation from "./annotation-picker.ts";
+import * as anchors from "./browser-anchors.ts";
+import * as automation from "./browser-automation.ts";
 import * as contextMenu from "./browser-context-menu.ts";
 import * as documents from "./browser-document.ts";
 import * as targets from "./browser-targets.ts";
@@ -12,6 +15,7 @@ import * as channel from "./devtools-channel.ts";
 import * as gateway from "./gateway-isolation.ts";
 import * as legacy from "./legacy-artifact.ts";
 import * as links from "./link-questions.ts";
+import * as managed from "./managed-download.ts";
 import type { NativeWorkbenchPdfResourcePolicy, ViewerRequest } from "./native-workbench-pdf-policy.ts";
 import type {
   NativeWorkbenchCreateRequest,
@@ -24,10 +28,14 @@ import * as offlineGuard from "./offline-realm-guard.ts";
 import * as ownerWindow from "./owner-window.ts";
 import * as pageRules from "./page-rules.ts";
 import * as pdf from "./pdf-viewer-frames.ts";
+import * as plain from "./plain-execution.ts";
 import * as partition from "./preview-partition.ts";
 import * as login from "./site-authentication.ts";
 import * as creation from "./surface-creation.ts";
 import type {
+  BrowserAutomationAnswer,
+  BrowserScreenshotResult,
+  BrowserTargetDescription,
   DetailOf,
   NativeWorkbenchResult,
   NativeWorkbenchSurfaceEvent,
@@ -40,6 +48,7 @@ import * as popups from "./surface-popups.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 import * as teardown from "./surface-teardown.ts";
 import * as close from "./tab-close.ts";
+import * as tools from "./tool-execution.ts";
 import * as downloads from "./user-downloads.ts";
 import { WorkbenchResourceBudget } from "./workbench-resource-budget.ts";
 import * as revisions from "./working-preview.ts";
@@ -97,6 +106,8 @@ export class NativeWorkbenchSurfaceManager {
   browserTabsClosePromise: Promise<boolean> | null = null;
   /** The one tab that a close of all of them lets go right now. */
   browserTabsCloseApproved: close.BrowserTabCloseGrant | null = null;
+  /** The agent's present task of each conversation. */
+  readonly browserAutomationStates = new Map<string, string>();
   readonly pdfPolicies = new WeakMap<Storage, NativeWorkbenchPdfResourcePolicy>();
   /** In the order in which they began. */
   readonly userDownloads = new Map<string, downloads.NativeWorkbenchUserDownload>();
@@ -363,13 +374,35 @@ export class NativeWorkbenchSurfaceManager {
   browserRecord(sessionKey: string, targetRef: string): NativeWorkbenchSurfaceRecord {
     return targets.browserRecord(this, sessionKey, targetRef);
   }
-  managedDownloadOwner(record: NativeWorkbenchSurfaceRecord): ManagedDownloadOwner | null {
-    return targets.managedDownloadOwner(record);
-  }
   browserHostBlockers(record: NativeWorkbenchSurfaceRecord): targets.BrowserHostBlocker[] {
     return targets.browserHostBlockers(record);
   }
   invalidateBrowserAnchors(record: NativeWorkbenchSurfaceRecord): void {
-    targets.invalidateBrowserAnchors(record);
+    anchors.invalidateBrowserAnchors(this, record);
+  }
+
+  // The agent: plain-execution.ts, tool-execution.ts, browser-automation.ts, managed-download.ts
+
+  executeBrowser(request: DesktopBrowserRequest, signal: AbortSignal): Promise<object> {
+    return plain.executeBrowser(this, request, signal);
+  }
+  executeBrowserMcp(request: DesktopBrowserRequest, signal: AbortSignal): Promise<object> {
+    return tools.executeBrowserMcp(this, request, signal);
+  }
+  getBrowserTarget(surfaceId: string): BrowserTargetDescription {
+    return targets.getBrowserTarget(this, surfaceId);
+  }
+  /** Only while the surface still holds the page that the caller has in mind. */
+  captureScreenshot(surfaceId: string, targetRef: unknown): Promise<BrowserScreenshotResult> {
+    return plain.captureScreenshot(this, surfaceId, targetRef);
+  }
+  setBrowserAutomationState(state: unknown): Promise<BrowserAutomationAnswer> {
+    return automation.setBrowserAutomationState(this, state);
+  }
+  touchBrowserPointer(record: NativeWorkbenchSurfaceRecord): Promise<BrowserPointer> {
+    return automation.touchBrowserPointer(this, record);
+  }
+  managedDownloadOwner(record: NativeWorkbenchSurfaceRecord): ManagedDownloadOwner | null {
+    return managed.managedDownloadOwner(this, record);
   }
 }

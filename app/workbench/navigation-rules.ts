@@ -1,5 +1,6 @@
 import type { NavigationRequest } from "../platform/pages.ts";
 import { isDocumentHidden, isLeavingDocument } from "./browser-document.ts";
+import { pageStateOf } from "./browser-targets.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { externalProtocolUrl, httpUrl } from "./surface-addresses.ts";
 import type { NativeWorkbenchNavigationState } from "./surface-events.ts";
@@ -57,16 +58,36 @@ export function emitNavigationState(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
 ): void {
-  const { contents, crashed, disposed, scopeId: sessionKey, targetRef, version } = record;
+  const { contents, crashed, disposed, version } = record;
   if (version === 1 || disposed || crashed || contents.isDestroyed) return;
-  const { browserNavigationError: navigationError, browserOpenedHidden, popupAnnounced } = record;
-  const url = navigationError?.url ?? contents.url;
-  if (browserOpenedHidden && !popupAnnounced && httpUrl(url)) {
-    record.popupAnnounced = true;
-    const detail = { url, title: contents.title, sessionKey, targetRef };
-    manager.emit(record, "browser-opened", { ...detail, ...(navigationError && { navigationError }) });
-  }
+  if (httpUrl(record.browserNavigationError?.url ?? contents.url)) announceTab(manager, record);
   manager.emit(record, "navigation-state", navigationStateOf(manager, record));
+}
+
+/** Once for a tab that the Control UI did not open itself. */
+export function announceTab(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): void {
+  if (!record.browserOpenedHidden || record.popupAnnounced) return;
+  record.popupAnnounced = true;
+  showInControlUi(manager, record);
+}
+
+/** The Control UI takes the tab into its layout and shows it. */
+export function showInControlUi(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): void {
+  const { browserNavigationError: navigationError, contents, scopeId: sessionKey, targetRef } = record;
+  const detail = {
+    url: navigationError?.url ?? contents.url,
+    title: contents.title,
+    sessionKey,
+    targetRef,
+    ...(navigationError && { navigationError }),
+  };
+  manager.emit(record, "browser-opened", detail);
 }
 
 function navigationStateOf(
@@ -87,14 +108,4 @@ function navigationStateOf(
     canGoBack: contents.canGoBack || isDocumentHidden(record),
     canGoForward: contents.canGoForward,
   };
-}
-
-function pageStateOf(
-  { unresponsiveWindows }: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): NativeWorkbenchNavigationState["pageState"] {
-  if (record.browserUnresponsive || unresponsiveWindows.has(record.owner)) return "unresponsive";
-  if (record.browserNavigationError) return "navigation_failed";
-  if (record.browserDocumentReady) return "ready";
-  return record.browserDownloadedDocument ? "download" : "loading";
 }

@@ -2,6 +2,8 @@ import { installTextContextMenu } from "../core/text-context-menu.ts";
 import type { KeyPress, UnloadQuestion } from "../platform/pages.ts";
 import { isLeavingDocument } from "./browser-document.ts";
 import * as documents from "./document-rules.ts";
+import { prepareHiddenDocument } from "./hidden-viewport.ts";
+import { lendOnNavigation } from "./managed-download.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { judgeNavigation } from "./navigation-rules.ts";
 import { speaksChinese } from "./question-language.ts";
@@ -24,7 +26,8 @@ export function configurePageContents(
   page.navigatedInPage.listen((event) => documents.navigatedInPage(manager, record, event));
   page.loadingChanged.listen(() => documents.loadingChanged(manager, record));
   page.titleChanged.listen(() => manager.emitNavigationState(record));
-  page.loadFinished.listen(() => documents.publishReady(manager, record));
+  page.documentReady.listen(() => prepareHiddenDocument(manager, record));
+  page.loadFinished.listen(() => documents.loadFinished(manager, record));
   page.loadFailed.listen((event) => documents.loadFailed(manager, record, event));
 
   page.pressed.listen(() => {
@@ -51,6 +54,7 @@ export function configurePageContents(
 
 function installTabRules(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
   const { contents: page, owner } = record;
+  page.willNavigate.listen((request) => lendOnNavigation(manager, record, request));
   page.findResult.listen(({ activeMatch, final, matches, requestId }) => {
     if (requestId !== record.browserFindRequestId) return;
     manager.emit(record, "find-state", {

@@ -6,6 +6,7 @@ import type { PageOffer, PageOptions } from "../platform/pages.ts";
 import type { Storage } from "../platform/storage.ts";
 import type { View } from "../platform/views.ts";
 import type { AppWindow } from "../platform/windows.ts";
+import { preparePageDriver } from "./browser-automation.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import {
   type NativeWorkbenchCreateRequest,
@@ -29,6 +30,10 @@ export interface CreateOptions {
   readonly manualDownload?: boolean;
   /** The Control UI does not know of the tab, and is told when it has something to show. */
   readonly opensHidden?: boolean;
+  /** The agent works in the tab from its first document on. */
+  readonly preparesDriver?: boolean;
+  /** Hears of the record before anything happens to it, also when the tab does not come to be. */
+  allocated?(record: NativeWorkbenchSurfaceRecord): void;
 }
 
 export interface AllocationParts {
@@ -97,6 +102,7 @@ async function createReserved(
   });
   record.contextTargetRef = source?.targetRef;
   record.browserOpenedHidden = options.opensHidden ?? false;
+  options.allocated?.(record);
   try {
     return await bringUp(manager, record, request, options);
   } catch (error) {
@@ -142,7 +148,7 @@ function contextOf(
     source.owner === owner;
   if (isOurs) return source;
   const message = "The browser context is not owned by this session.";
-  throw new DesktopBrowserError("TARGET_NOT_FOUND", message, 404);
+  throw new DesktopBrowserError("TARGET_NOT_FOUND", message, 404, { targetRef });
 }
 
 /** Everything between the new record and its first document. What fails here ends the surface. */
@@ -167,6 +173,13 @@ async function bringUp(
   }
   if (version > 1) await openChannel(manager, record);
   manager.configurePageContents(record);
+  if (isTab && options.preparesDriver) {
+    const assertOpen = () => {
+      if (!record.disposed) return;
+      throw new DesktopBrowserError("TARGET_NOT_FOUND", "The browser page closed.");
+    };
+    await preparePageDriver(manager, record, assertOpen, options.signal);
+  }
 
   manager.setPhysicalVisibility(record, false);
   owner.addView(view);

@@ -34,6 +34,35 @@ export interface NativeWorkbenchNavigationState {
   readonly canGoForward: boolean;
 }
 
+/** A page as the agent and the Control UI may name it. */
+export interface BrowserTargetDescription {
+  readonly targetRef: string;
+  readonly surfaceId: string;
+  readonly sessionKey: string;
+  readonly url: string;
+  readonly title: string;
+  readonly kind: "artifact-html" | "artifact-preview" | "url-preview";
+  /** It is the surface that is shown. */
+  readonly active: boolean;
+  readonly pageState: NativeWorkbenchNavigationState["pageState"];
+  readonly navigationError?: BrowserNavigationError;
+  /** The tab that opened this popup. */
+  readonly openerTargetRef?: string;
+  /** The tab whose storage this one shares. */
+  readonly contextTargetRef?: string;
+}
+
+export type BrowserAutomationAnswer =
+  { readonly ok: true } | { readonly ok: false; readonly message: string };
+
+export interface BrowserScreenshotResult {
+  readonly targetRef: string;
+  readonly mimeType: "image/png";
+  readonly dataBase64: string;
+  readonly width: number;
+  readonly height: number;
+}
+
 export interface NativeWorkbenchFindState {
   /** Empty when no search runs. */
   readonly findQuery: string;

@@ -3,7 +3,10 @@ import { BROWSER_BLANK_URL } from "../browser/browser-action-contract.ts";
 import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
 import type { WindowAnswer, WindowRequest } from "../platform/pages.ts";
 import type { View } from "../platform/views.ts";
+import { preparePageDriver } from "./browser-automation.ts";
+import { prepareHiddenDocument } from "./hidden-viewport.ts";
 import { confirmPopup } from "./link-questions.ts";
+import { lendToPopup } from "./managed-download.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { httpUrl, withoutCredentials } from "./surface-addresses.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
@@ -84,6 +87,7 @@ function adoptPopup(
   );
   popup.openerTargetRef = targetRef;
   popup.browserOpenedHidden = true;
+  lendToPopup(manager, opener, popup);
   popup.resourceReservation.setPhase("resident");
   manager.configurePageContents(popup);
   manager.setPhysicalVisibility(popup, false);
@@ -93,9 +97,16 @@ function adoptPopup(
   // Until the engine has the page back, nothing can be said to it.
   setImmediate(async () => {
     if (!manager.isCurrent(popup)) return;
-    await manager.initializeAnnotationCdp(popup).catch(() => {
+    try {
+      await manager.initializeAnnotationCdp(popup);
+      prepareHiddenDocument(manager, popup);
+      const assertOpen = () => {
+        if (popup.disposed) throw new DesktopBrowserError("TARGET_NOT_FOUND", "The popup closed.");
+      };
+      if (pageDriver && !popup.disposed) await preparePageDriver(manager, popup, assertOpen);
+    } catch {
       popup.cdpReady = false;
-    });
+    }
     if (offer.loads || !manager.isCurrent(popup)) return;
     const load = manager.loadBrowserDocument(popup, url, { ...(request && { request }) });
     // The tab holds the failure.

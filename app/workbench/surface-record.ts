@@ -1,10 +1,11 @@
 import { randomUUID } from "node:crypto";
-import type { BrowserPageDriver, BrowserPointer } from "../browser/page-driver.ts";
+import type { BrowserPageDriver, BrowserPointer, BrowserPromptHost } from "../browser/page-driver.ts";
 import type { Bounds } from "../platform/events.ts";
 import type { Page } from "../platform/pages.ts";
 import type { Storage } from "../platform/storage.ts";
 import type { View } from "../platform/views.ts";
 import type { AppWindow } from "../platform/windows.ts";
+import type { BrowserElementAnchor } from "./browser-anchors.ts";
 import type { BrowserNavigationOwner } from "./browser-load.ts";
 import type { NativeWorkbenchPendingAuthentication } from "./site-authentication.ts";
 import type { PreviewMode } from "./surface-addresses.ts";
@@ -138,11 +139,19 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   // The agent's view of a browser tab
   pageDriver?: BrowserPageDriver;
   pointer?: BrowserPointer;
+  prompt?: BrowserPromptHost & { dispose(): void };
   /** Opened by the agent, a page or a menu, for the Control UI to take over. */
   browserOpenedHidden = false;
   readonly browserBlockerWaiters = new Set<() => void>();
   browserRuntimeException = false;
+  /** The layout that the present document of a hidden tab gets; null when it needs none. */
+  browserViewportReady: Promise<void> | null = null;
+  readonly browserAnchors = new Map<string, BrowserElementAnchor>();
+  /** Holds the anchors' elements in the page. */
+  browserObjectGroup: string | null = null;
+  /** The agent's present click for a file. */
   browserDownloadAttempt?: string;
+  /** Whose click may take the files that come here. */
   browserDownloadParent?: { readonly targetRef: string; readonly attempt: string };
 
   // What the page asks of the user

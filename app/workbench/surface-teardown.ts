@@ -1,4 +1,5 @@
 import type { Page } from "../platform/pages.ts";
+import { ownerOf } from "./managed-download.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import type { DetailOf, NativeWorkbenchResult } from "./surface-events.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
@@ -64,12 +65,11 @@ export function destroyRecord(
 ): Promise<void> {
   if (record.cleanupPromise) return record.cleanupPromise;
   const { contents, owner, resourceReservation, view } = record;
-  const cleanup = whenDestroyed(manager, contents)
-    .then(() => clearPartition(manager, record))
-    .catch(() => {})
-    .then(() => {
-      manager.recordCleanups.delete(cleanup);
-    });
+  const filesGone = manager.options.browser.downloads.disposePage(ownerOf(record));
+  const dataGone = whenDestroyed(manager, contents).then(() => clearPartition(manager, record));
+  const cleanup = Promise.allSettled([dataGone, filesGone]).then(() => {
+    manager.recordCleanups.delete(cleanup);
+  });
   record.cleanupPromise = cleanup;
   manager.recordCleanups.add(cleanup);
 
@@ -81,6 +81,7 @@ export function destroyRecord(
   // Its last event leaves before the record falls silent.
   manager.cancelAnnotationInteraction(record, "surface-closed");
   record.disposed = true;
+  record.prompt?.dispose();
   record.browserDownloadAttempt = undefined;
   record.browserDownloadParent = undefined;
   manager.pdfPolicies.get(record.previewSession)?.forgetPageContents(record.contentsId);
@@ -146,6 +147,7 @@ export function releaseReservationAfterDestruction(
  * in the queue of its id; behind it, it is caught.
  */
 export async function destroyAll(manager: NativeWorkbenchSurfaceManager): Promise<void> {
+  manager.browserAutomationStates.clear();
   const keys = new Set([...manager.surfaces.keys(), ...manager.surfaceQueues.keys()]);
   await Promise.all([...keys].map((key) => manager.destroySurface(key, true)));
   await Promise.all(manager.recordCleanups);

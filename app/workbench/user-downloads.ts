@@ -30,7 +30,8 @@ export function startDownload(
 ): void {
   const receipt = record && receiptOf(record, item);
   const lender = receipt && lentGesture(manager, record, item);
-  if (!record || (!lender && !nativeWorkbenchDownloadAllowed(item.hasUserGesture))) {
+  const agent = record && manager.managedDownloadOwner(record);
+  if (!record || (!agent && !lender && !nativeWorkbenchDownloadAllowed(item.hasUserGesture))) {
     item.refuse();
     manager.emit(record ? shownTabOf(manager, record) : owner, "blocked-action", {
       action: "download",
@@ -44,6 +45,7 @@ export function startDownload(
     takeDocumentsPlace(record, receipt, item);
   }
   if (receipt) confirmReceipt(manager, record, receipt, item);
+  if (agent && manager.options.browser.downloads.capture(agent, item)) return;
   item.dialogTitle = "Save preview download";
   if (record.kind === "url-preview") followDownload(manager, shownTabOf(manager, record), item);
   manager.emitNavigationState(record);

@@ -108,6 +108,11 @@ function workbenchHandlers(
     activateWorkbenchSurface: (_call, surfaceId) => answer(() => surfaces.activateSurface(surfaceId.read())),
     destroyWorkbenchSurface: (_call, surfaceId) => answer(() => surfaces.destroySurface(surfaceId.read())),
 
+    getWorkbenchBrowserTarget: (_call, { surfaceId }) => surfaces.getBrowserTarget(surfaceId),
+    setBrowserAutomationState: (_call, state) => surfaces.setBrowserAutomationState(state),
+    captureWorkbenchScreenshot: (_call, { surfaceId, targetRef }) =>
+      surfaces.captureScreenshot(surfaceId, targetRef),
+
     getArtifactAnnotationCapabilities: refuse,
     setArtifactAnnotationMode: refuse,
     showArtifactAnnotationOverlay: refuse,

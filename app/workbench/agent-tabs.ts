@@ -1,0 +1,131 @@
+import { randomUUID } from "node:crypto";
+import type { BrowserRequestOf } from "../browser/browser-request.ts";
+import { DesktopBrowserError, notStarted } from "../browser/desktop-browser-error.ts";
+import type { CurrentCheck } from "../browser/page-driver.ts";
+import { browserNavigationFailure } from "./browser-document.ts";
+import { browserHostBlockers, describeBrowserRecord, isLive } from "./browser-targets.ts";
+import { initializeHiddenBrowserViewport } from "./hidden-viewport.ts";
+import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
+import { parseNativeWorkbenchNavigationUrl } from "./native-workbench-surface-contract.ts";
+import { announceTab } from "./navigation-rules.ts";
+import type { BrowserTargetDescription, NativeWorkbenchResult } from "./surface-events.ts";
+import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+
+/**
+ * Opens a tab for the agent, hidden until the Control UI places it. A failure says whether a tab is there and what it is called:
+ * of one that is not, the agent may ask again.
+ */
+export async function openAgentTab(
+  manager: NativeWorkbenchSurfaceManager,
+  request: BrowserRequestOf<"open">,
+  signal: AbortSignal,
+  assertTime: CurrentCheck,
+): Promise<BrowserTargetDescription> {
+  const url = parseNativeWorkbenchNavigationUrl(request.url);
+  if (manager.isPrivilegedGatewayTarget(url)) {
+    const message = "This URL is unavailable inside isolated previews.";
+    throw notStarted(new DesktopBrowserError("NAVIGATION_BLOCKED", message));
+  }
+  const { record, result } = await createTab(manager, request, url, signal);
+  if (!manager.isCurrent(record)) throw closed(record);
+  const generation = record.annotationDocumentGeneration;
+  if (record.browserNavigationError) {
+    announceTab(manager, record);
+    manager.emitNavigationState(record);
+    throw browserNavigationFailure(record);
+  }
+  if (result.code === "PAGE_CHANGED" || result.code === "TIMEOUT") {
+    announceTab(manager, record);
+    const message = result.message ?? "The tab was created but its navigation was interrupted.";
+    throw interrupted(record, result.code, message);
+  }
+  const assertOpening = () => {
+    assertTime();
+    if (manager.surfaces.get(record.id) !== record || !isLive(record)) throw closed(record);
+    if (record.annotationDocumentGeneration === generation) return;
+    throw interrupted(record, "PAGE_CHANGED", "The page navigated while it was being opened.");
+  };
+  try {
+    // Somebody has to answer first, and the page stands still until then.
+    const isHeld = () => record.pageDriver?.pendingDialog || browserHostBlockers(record).length > 0;
+    if (!isHeld()) await initializeHiddenBrowserViewport(manager, record, assertOpening);
+    assertOpening();
+    if (!isHeld()) await manager.touchBrowserPointer(record);
+  } catch (error) {
+    throw failedOpening(manager, record, url, signal, error);
+  }
+  announceTab(manager, record);
+  return describeBrowserRecord(manager, record);
+}
+
+async function createTab(
+  manager: NativeWorkbenchSurfaceManager,
+  { contextTargetRef: targetRef, sessionKey }: BrowserRequestOf<"open">,
+  url: string,
+  signal: AbortSignal,
+): Promise<{ readonly record: NativeWorkbenchSurfaceRecord; readonly result: NativeWorkbenchResult }> {
+  let record: NativeWorkbenchSurfaceRecord | undefined;
+  const creation = manager.createSurface(
+    {
+      version: 4,
+      surfaceId: `browser-${randomUUID()}`,
+      kind: "url-preview",
+      payload: { url, scopeId: sessionKey },
+    },
+    {
+      signal,
+      opensHidden: true,
+      preparesDriver: true,
+      ...(targetRef !== undefined && { context: { sessionKey, targetRef } }),
+      allocated: (allocated) => {
+        record = allocated;
+      },
+    },
+  );
+  const result = await creation.catch((error) => {
+    throw notStarted(error, "list_tabs");
+  });
+  if (result.ok && record) return { record, result };
+  const code = result.code === "RESOURCE_LIMIT" ? result.code : "OPEN_FAILED";
+  const message = result.message ?? "The browser page could not open.";
+  throw new DesktopBrowserError(code, message, 409, {
+    ...(record && { targetRef: record.targetRef }),
+    outcome: record ? "unknown" : "not_started",
+    retryable: false,
+    recovery: "list_tabs",
+  });
+}
+
+/** The tab that has no page to show stays for the user, unless it is gone itself. */
+function failedOpening(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  url: string,
+  signal: AbortSignal,
+  error: unknown,
+): unknown {
+  if (manager.surfaces.get(record.id) !== record || !isLive(record)) {
+    manager.destroyRecord(record);
+    return error;
+  }
+  const hasMoved = error instanceof DesktopBrowserError && error.code === "PAGE_CHANGED";
+  if (!hasMoved) {
+    const code = signal.aborted ? "ERR_TIMED_OUT" : "ERR_BROWSER_INITIALIZATION_FAILED";
+    manager.noteBrowserNavigationFailure(record, url, code);
+  }
+  announceTab(manager, record);
+  return hasMoved ? error : browserNavigationFailure(record);
+}
+
+function closed({ targetRef }: NativeWorkbenchSurfaceRecord): DesktopBrowserError {
+  return new DesktopBrowserError("TARGET_NOT_FOUND", "The browser page was closed.", 404, { targetRef });
+}
+
+function interrupted(
+  { targetRef }: NativeWorkbenchSurfaceRecord,
+  code: string,
+  message: string,
+): DesktopBrowserError {
+  const details = { targetRef, outcome: "unknown", retryable: false, recovery: "inspect" } as const;
+  return new DesktopBrowserError(code, message, 409, details);
+}

@@ -1,0 +1,136 @@
+import type { BrowserRequestOf, DesktopBrowserRequest } from "../browser/browser-request.ts";
+import { DesktopBrowserError, notStarted } from "../browser/desktop-browser-error.ts";
+import type { CurrentCheck } from "../browser/page-driver.ts";
+import { openAgentTab } from "./agent-tabs.ts";
+import { browserNavigationFailure } from "./browser-document.ts";
+import { describeBrowserRecord, isLive } from "./browser-targets.ts";
+import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
+import { parseNativeWorkbenchNavigationUrl } from "./native-workbench-surface-contract.ts";
+import { performBrowserAction } from "./plain-action.ts";
+import { captureBrowserPage } from "./plain-screenshot.ts";
+import { snapshotBrowser } from "./plain-snapshot.ts";
+import type { BrowserScreenshotResult } from "./surface-events.ts";
+import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+
+/**
+ * Runs what comes over the plain route: simple requests, on browser tabs and artifact previews, without the page driver. Opening
+ * and navigating goes this way for everybody.
+ */
+export async function executeBrowser(
+  manager: NativeWorkbenchSurfaceManager,
+  request: DesktopBrowserRequest,
+  signal: AbortSignal,
+): Promise<object> {
+  const ended = () => new DesktopBrowserError("TIMEOUT", "The browser request ended.", 504);
+  const assertTime = () => {
+    if (signal.aborted) throw ended();
+  };
+  if (signal.aborted) throw notStarted(ended());
+  const { sessionKey, targetRef } = request;
+  if (request.operation === "list") return { targets: listTargets(manager, sessionKey) };
+  if (request.operation === "open" && targetRef === undefined) {
+    return openAgentTab(manager, request, signal, assertTime);
+  }
+  const record = manager.browserRecord(sessionKey, targetRef ?? "");
+  if (record.kind === "artifact-html") {
+    const message = "Reopen this legacy preview to enable browser control.";
+    const details = { outcome: "not_started", retryable: false, recovery: "stop" } as const;
+    throw new DesktopBrowserError("BROWSER_UNAVAILABLE", message, 409, details);
+  }
+  const assertCurrent = () => {
+    assertTime();
+    manager.browserRecord(sessionKey, record.targetRef);
+  };
+  switch (request.operation) {
+    case "open":
+    case "reload":
+      return navigate(manager, record, request, signal, assertCurrent);
+    case "snapshot":
+    case "act":
+    case "screenshot":
+      return manager.queueSurfaceOperation(`operation:${record.targetRef}`, () =>
+        workOnPage(manager, record, request, signal, assertCurrent),
+      );
+    default:
+      throw new DesktopBrowserError(
+        "INVALID_REQUEST",
+        "This browser operation requires the MCP endpoint.",
+        400,
+      );
+  }
+}
+
+function listTargets(manager: NativeWorkbenchSurfaceManager, sessionKey: string): object[] {
+  return [...manager.surfaces.values()]
+    .filter((record) => record.scopeId === sessionKey && record.kind !== "artifact-html" && isLive(record))
+    .map((record) => describeBrowserRecord(manager, record));
+}
+
+/** Not in the page's queue: whoever needs the order holds it already. */
+async function navigate(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  request: BrowserRequestOf<"open"> | BrowserRequestOf<"reload">,
+  signal: AbortSignal,
+  assertCurrent: CurrentCheck,
+): Promise<object> {
+  const { id: surfaceId, version } = record;
+  const action =
+    request.operation === "open"
+      ? ({ action: "navigate", url: parseNativeWorkbenchNavigationUrl(request.url) } as const)
+      : ({ action: "reload" } as const);
+  if (version === 1) throw new Error("An HTML artifact has no address.");
+  const result = await manager.navigateSurface({ version, surfaceId, ...action }, { signal });
+  if (record.browserNavigationError) throw browserNavigationFailure(record, request.operation);
+  assertCurrent();
+  if (!result.ok) {
+    const { targetRef } = record;
+    const details = { targetRef, outcome: "not_started", retryable: false, recovery: "stop" } as const;
+    const message = result.message ?? "Browser navigation failed.";
+    throw new DesktopBrowserError("NAVIGATION_BLOCKED", message, 409, details);
+  }
+  return { ...describeBrowserRecord(manager, record), loading: record.contents.isLoading };
+}
+
+async function workOnPage(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  request: BrowserRequestOf<"snapshot"> | BrowserRequestOf<"act"> | BrowserRequestOf<"screenshot">,
+  signal: AbortSignal,
+  assertCurrent: CurrentCheck,
+): Promise<object> {
+  const assertReady = () => {
+    if (record.browserDocumentReady && record.cdpReady) return;
+    throw new DesktopBrowserError("PAGE_NOT_READY", "The browser page is still loading or unavailable.");
+  };
+  assertCurrent();
+  if (record.browserNavigationError) throw browserNavigationFailure(record, request.operation);
+  assertReady();
+  await manager.checkWorkingPreview(record, { background: false, assertCurrent, signal });
+  assertCurrent();
+  assertReady();
+  const driver = record.pageDriver;
+  const pointer = driver?.pendingDialog ? driver.pointer : await manager.touchBrowserPointer(record);
+  if (request.operation === "screenshot") {
+    return pointer.pauseForScreenshot(() => captureBrowserPage(manager, record, assertCurrent));
+  }
+  const result =
+    request.operation === "snapshot"
+      ? await snapshotBrowser(manager, record, assertCurrent)
+      : await performBrowserAction(manager, record, request, pointer, assertCurrent);
+  assertCurrent();
+  return result;
+}
+
+/** A picture for the Control UI, which waits for as long as the page's turn takes. */
+export async function captureScreenshot(
+  manager: NativeWorkbenchSurfaceManager,
+  surfaceId: string,
+  expectedRef: unknown,
+): Promise<BrowserScreenshotResult> {
+  const { sessionKey, targetRef } = manager.getBrowserTarget(surfaceId);
+  if (targetRef !== expectedRef) throw new Error("The screenshot page was replaced.");
+  const request = { operation: "screenshot", sessionKey, targetRef } as const;
+  const { signal } = new AbortController();
+  return (await executeBrowser(manager, request, signal)) as BrowserScreenshotResult;
+}

@@ -1,0 +1,94 @@
+import { randomUUID } from "node:crypto";
+import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
+import type { CurrentCheck } from "../browser/page-driver.ts";
+import { recordOf } from "../core/record.ts";
+import { browserRoot, invalidateBrowserAnchors } from "./browser-anchors.ts";
+import { describeBrowserRecord } from "./browser-targets.ts";
+import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
+import { DESCRIBE_ELEMENTS, FIND_ELEMENTS } from "./plain-page-scripts.ts";
+import type { BrowserTargetDescription } from "./surface-events.ts";
+import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+
+/** As many elements as one snapshot names. */
+const MAX_REFS = 160;
+
+interface PlainElement {
+  readonly tagName: string;
+  readonly role: string;
+  readonly name: string;
+  readonly disabled: boolean;
+}
+
+export interface BrowserPlainSnapshot extends BrowserTargetDescription {
+  readonly text: string;
+  readonly refs: readonly (PlainElement & { readonly ref: string })[];
+  readonly truncated: boolean;
+  readonly diagnostics: {
+    readonly runtimeError: boolean;
+    readonly missingResource: boolean;
+    readonly blockedNetwork: boolean;
+  };
+}
+
+/** The text of the top document and references to its elements. Those of the last snapshot are no longer good. */
+export async function snapshotBrowser(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  assertCurrent: CurrentCheck,
+): Promise<BrowserPlainSnapshot> {
+  invalidateBrowserAnchors(manager, record);
+  const documentGeneration = record.annotationDocumentGeneration;
+  const objectGroup = `pellowmarsh-browser-${randomUUID()}`;
+  record.browserObjectGroup = objectGroup;
+  const { rootObjectId } = await browserRoot(manager, record, objectGroup);
+  const call = async (objectId: string, functionDeclaration: string, returnByValue: boolean) => {
+    const own = { objectId, functionDeclaration, returnByValue, objectGroup, silent: true };
+    return recordOf(recordOf(await manager.cdpCommand(record, "Runtime.callFunctionOn", own))?.result);
+  };
+  const listId = (await call(rootObjectId, FIND_ELEMENTS, false))?.objectId;
+  if (typeof listId !== "string") {
+    throw new DesktopBrowserError("SNAPSHOT_FAILED", "The browser snapshot is unavailable.");
+  }
+  const objectIds = await elementsOf(manager, record, listId);
+  const page = recordOf((await call(listId, DESCRIBE_ELEMENTS, true))?.value);
+  assertCurrent();
+  if (record.annotationDocumentGeneration !== documentGeneration) {
+    throw new DesktopBrowserError("PAGE_CHANGED", "The page navigated during inspection.");
+  }
+  const elements = (page?.elements ?? []) as readonly PlainElement[];
+  const refs = [...objectIds].flatMap(([index, objectId]) => {
+    const element = elements[index];
+    if (!element) return [];
+    const ref = `e-${randomUUID()}`;
+    record.browserAnchors.set(ref, { objectId, documentGeneration });
+    return [{ ref, ...element }];
+  });
+  return {
+    ...describeBrowserRecord(manager, record),
+    text: String(page?.text ?? ""),
+    refs,
+    truncated: refs.length === MAX_REFS,
+    diagnostics: {
+      runtimeError: record.browserRuntimeException,
+      missingResource: record.missingResourceReported,
+      blockedNetwork: record.blockedNetworkReported,
+    },
+  };
+}
+
+/** The remote objects in a list of the page, by their place there. */
+async function elementsOf(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  objectId: string,
+): Promise<Map<number, string>> {
+  const parameters = { objectId, ownProperties: true };
+  const { result } = recordOf(await manager.cdpCommand(record, "Runtime.getProperties", parameters)) ?? {};
+  const found = new Map<number, string>();
+  for (const property of Array.isArray(result) ? result : []) {
+    const { name, value } = recordOf(property) ?? {};
+    const id = recordOf(value)?.objectId;
+    if (typeof name === "string" && /^\d+$/.test(name) && typeof id === "string") found.set(Number(name), id);
+  }
+  return found;
+}
