@@ -23,6 +23,7 @@ import type { PendingSetups } from "./pending-setup.ts";
 import { probeOnboardingProvider } from "./provider-probe.ts";
 
 export interface OnboardingFlowRooms {
+  readonly accounts: Pick<DesktopAccounts, "observeWindow">;
   readonly appIconPath: string;
   readonly pagesDir: string;
   /** Where the user gets an account. */
@@ -40,19 +41,22 @@ export interface OnboardingFlowRooms {
 export function createOnboardingFlows(
   ground: Ground,
   platform: Platform,
-  { appIconPath, pagesDir, pendingSetups, registerUrl, windows }: OnboardingFlowRooms,
+  { accounts, appIconPath, pagesDir, pendingSetups, registerUrl, windows }: OnboardingFlowRooms,
 ): OnboardingFlows {
   const { locale } = ground;
   return new OnboardingFlows({
     ...ground,
     loadPendingMigrationProviderSetup: () => pendingSetups.loadPendingMigrationProviderSetup(),
-    createWindow: () =>
-      createOnboardingWindow(platform, {
+    createWindow: () => {
+      const window = createOnboardingWindow(platform, {
         title: locale.text("window.onboarding"),
         icon: appIconPath,
         parent: windows().currentMainWindow(),
         registerUrl,
-      }),
+      });
+      accounts.observeWindow(window);
+      return window;
+    },
     pageAddress: async (prefill) => {
       const page = await onboardingHtml(pagesDir, {
         locale: locale.current,

@@ -66,6 +66,7 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
   const locations = applicationLocations(application, runtimes);
   const onboarding = createOnboardingFlows(ground, platform, {
     ...locations,
+    accounts,
     pendingSetups: noPendingSetups,
     registerUrl,
     // Made further down: these go in a circle.
