@@ -62,7 +62,6 @@ it("asks for a new sign-in when the service has ended the session, whatever stil
   key.release();
   await account.flights.keyLoad.settled();
   expect([account.state, account.lease]).toEqual([expect.objectContaining(ended), ""]);
-  await account.waitForWrites();
   expect(test.saved).toMatchObject({ tokens: null, key: null });
 });
 

@@ -32,7 +32,7 @@ export async function refreshTokens(account: CindervaultAccount): Promise<void> 
     await account.persist();
   } catch {
     // The old tokens are spent, and the new ones would not outlive this run.
-    if (saved.tokens === fresh) loseSession(account, "ACCOUNT_STORAGE_UNAVAILABLE");
+    if (saved.tokens === fresh) await loseSession(account, "ACCOUNT_STORAGE_UNAVAILABLE");
     throw new AccountError("ACCOUNT_STORAGE_UNAVAILABLE");
   }
 }
@@ -99,7 +99,7 @@ async function confirmSession(account: CindervaultAccount): Promise<void> {
     await Promise.all([account.refreshWallet(epoch), account.ensureKey(epoch)]);
     if (isCurrent()) await bindRecoveredAccount(account, profile.accountId);
   } catch (error) {
-    if (isCurrent()) endConfirmation(account, error);
+    if (isCurrent()) await endConfirmation(account, error);
   }
   if (!account.admissionClosed) void account.retryRevocations();
 }
@@ -139,14 +139,14 @@ async function bindRecoveredAccount(account: CindervaultAccount, accountId: stri
   account.publish();
 }
 
-function endConfirmation(account: CindervaultAccount, error: unknown): void {
+async function endConfirmation(account: CindervaultAccount, error: unknown): Promise<void> {
   if (endsSession(error) || !account.saved.tokens) return loseSession(account, codeOf(error));
   account.invalidate();
   account.publish({ status: "unverified", errorCode: codeOf(error) });
 }
 
-/** The session is over, or as good as over: only a new sign-in helps. */
-function loseSession(account: CindervaultAccount, errorCode: string): void {
+/** The session is over, or as good as over: only a new sign-in helps. That shows at once; then it goes to disk. */
+async function loseSession(account: CindervaultAccount, errorCode: string): Promise<void> {
   account.invalidate();
   const marker = account.logoutTombstone();
   account.saved.tokens = null;
@@ -154,5 +154,5 @@ function loseSession(account: CindervaultAccount, errorCode: string): void {
   account.suppressPrimaryActivation();
   account.publish({ ...NO_SESSION, status: "reauth_required", errorCode });
   // Either of the two keeps the session from coming back after a restart.
-  for (const write of [marker, account.persist()]) write.catch(() => {});
+  await Promise.allSettled([marker, account.persist()]);
 }
