@@ -1,0 +1,138 @@
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { Services } from "../companions/services/testing.ts";
+import { connectedUi } from "./control-ui.ts";
+import { type DevToolsPage, eventually } from "./devtools-page.ts";
+import { Desk } from "./running-application.ts";
+import { Surfaces } from "./surfaces.ts";
+
+/** What the agent does in a page, one call after the other: through the gateway, the shell's endpoint, and a real browser. */
+
+let desk: Desk;
+let services: Services;
+let ui: DevToolsPage;
+let surfaces: Surfaces;
+
+beforeAll(async () => {
+  desk = new Desk();
+  services = await desk.startServices();
+  ui = await connectedUi(await desk.launch());
+  surfaces = await Surfaces.of(ui);
+});
+afterAll(async () => {
+  await desk.clear();
+  await services.end();
+});
+
+interface Seen {
+  readonly observationId: string;
+  readonly text: string;
+  readonly refs: readonly { readonly ref: string; readonly name: string }[];
+  readonly image?: { readonly imageId: string };
+  readonly tabs: readonly unknown[];
+}
+
+interface Result {
+  readonly isError: boolean;
+  readonly structuredContent: {
+    readonly targetRef: string;
+    readonly surfaceId: string;
+    readonly observation: Seen;
+    readonly execution?: object;
+    readonly download?: { readonly downloadId: string; readonly name: string; readonly text?: string };
+  };
+  readonly _meta?: object;
+}
+
+function ask(tool: string, own: object, trusted: object = {}): Promise<Result> {
+  const request = { tool, arguments: own, trusted: { observationMode: "auto", ...trusted } };
+  const body = JSON.stringify(JSON.stringify({ sessionKey: "chat", ...request }));
+  const code = `fetch("/api/companion/browse", { method: "POST", body: ${body} }).then((answer) => answer.json())`;
+  return ui.run(code);
+}
+
+async function call(...request: Parameters<typeof ask>): Promise<Result> {
+  const result = await ask(...request);
+  expect(result).toMatchObject({ isError: false });
+  return result;
+}
+
+/** Opens a page of the site in a tab of its own. */
+async function open(path: string) {
+  const { structuredContent } = await call("browser_open", { url: services.site + path });
+  const { surfaceId, targetRef } = structuredContent;
+  let { observation } = structuredContent;
+  return {
+    surfaceId,
+    targetRef,
+    refOf(name: string): string {
+      const { refs } = observation;
+      const found =
+        refs.find((element) => element.name === name) ??
+        refs.find((element) => element.name.startsWith(name));
+      if (!found) throw new Error(`There is no “${name}” in ${observation.text}`);
+      return found.ref;
+    },
+    async look(): Promise<Seen> {
+      ({ observation } = (await call("browser_observe", { targetRef })).structuredContent);
+      return observation;
+    },
+  };
+}
+
+it("fills a form, hands over a file and sends it all", async () => {
+  const tab = await open("/form");
+  const { targetRef } = tab;
+  const uploadFile = { fileId: "me", name: "me.png", mimeType: "image/png", dataBase64: "iVBORw==" };
+  const upload = { targetRef, action: "upload", ref: tab.refOf("A picture"), fileId: "me" };
+  await call("browser_act", upload, { uploadFile });
+  await tab.look();
+  const actions = [
+    { action: "fill", ref: tab.refOf("Name"), text: "Ada" },
+    { action: "select", ref: tab.refOf("How often"), text: "monthly" },
+    { action: "click", ref: tab.refOf("Send") },
+  ];
+  const { structuredContent } = await call("browser_batch", { targetRef, actions });
+  expect(structuredContent.execution).toMatchObject({ state: "completed" });
+  await eventually("the answer", async () => (await tab.look()).text.includes("Thank you"));
+  expect((await tab.look()).text).toMatch(/Ada\n.*\n.*monthly\n.*me\.png \(4 bytes\)/);
+});
+
+it("gets the files that it clicks for, also those that a popup brings, and the user is not asked", async () => {
+  // What a popup brings goes to the tab that was clicked.
+  const tab = await open("/files");
+  const { targetRef } = tab;
+  const pdf = await call("browser_act", { targetRef, action: "download", ref: tab.refOf("guide.pdf") });
+  const { downloadId } = pdf.structuredContent.download ?? {};
+  const { _meta } = await call(
+    "browser_inspect",
+    { targetRef, downloadId },
+    { exportPdf: true, observationMode: undefined },
+  );
+  expect(_meta).toMatchObject({ "pellowmarsh/pdfExport": { name: "guide.pdf", byteLength: 617 } });
+
+  const popups = await open("/popups");
+  for (const name of ["A link whose tab turns", "The same after a page"]) {
+    const click = { targetRef: popups.targetRef, action: "download", ref: popups.refOf(name) };
+    const { structuredContent } = await call("browser_act", click);
+    expect(structuredContent.download).toMatchObject({ name: "members.csv" });
+    await popups.look();
+  }
+  expect(await surfaces.all("download")).toEqual([]);
+});
+
+it("points at a picture of the page once the user sees it", async () => {
+  const { look, surfaceId, targetRef } = await open("/hands");
+  const aim = async () => {
+    const { image, observationId } = await look();
+    return { observationId, imageId: image?.imageId, x: 350, y: 285 };
+  };
+  const click = async () => {
+    const actions = [{ action: "click", ...(await aim()) }];
+    return (await ask("browser_batch", { targetRef, actions })).structuredContent;
+  };
+  expect(await click()).toMatchObject({ code: "VISUAL_TARGET_HIDDEN", outcome: "not_started" });
+  const rect = { x: 500, y: 100, width: 480, height: 400, visible: true };
+  await surfaces.call("setWorkbenchSurfaceRect", { surfaceId, ...rect });
+  expect(await click()).toMatchObject({ execution: { state: "completed" } });
+  expect((await look()).text).toContain("on the square");
+});
