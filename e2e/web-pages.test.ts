@@ -41,6 +41,8 @@ const pageAt = (path: string) =>
 async function click(page: DevToolsPage, text: string): Promise<void> {
   const find = `[...document.querySelectorAll("a, button")].find((one) => one.textContent === ${JSON.stringify(text)})`;
   await page.until(find);
+  // The engine drops what is pressed before the document has been on the screen.
+  await page.until("performance.getEntriesByType('paint').length > 0");
   const place = await page.run<object>(`{
     const element = ${find};
     element.scrollIntoView({ block: "center" });

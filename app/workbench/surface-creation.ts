@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { BrowserPromptController } from "../browser/browser-prompt.ts";
 import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
 import { messageOf } from "../core/message-of.ts";
 import { installDesktopZoomShortcuts } from "../core/window-keys.ts";
@@ -274,6 +275,7 @@ export function allocateSurface(
     );
     // Until it is placed, so that its page has a size to lay itself out in.
     view.bounds = { x: 0, y: 0, width: 960, height: 720 };
+    if (request.kind === "url-preview") record.prompt = createPrompt(manager, record);
     record.removeZoomShortcuts = installZoomKeys(manager, record);
     manager.surfaces.set(record.id, record);
     return record;
@@ -282,6 +284,21 @@ export function allocateSurface(
     releaseReservationAfterDestruction(resourceReservation, view?.page);
     throw error;
   }
+}
+
+function createPrompt(
+  { options: { clock, platform } }: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): BrowserPromptController {
+  const { contents, owner } = record;
+  return new BrowserPromptController({
+    owner,
+    contents,
+    clock,
+    platform,
+    isAllowed: () => !record.disposed && record.mode === "full",
+    onStateChange: () => record.pageDriver?.notifyHostPromptState(),
+  });
 }
 
 function resourceKindOf({ kind }: NativeWorkbenchCreateRequest): WorkbenchResourceKind {
@@ -303,7 +320,8 @@ function newPartitionName({ kind }: NativeWorkbenchCreateRequest): string {
 function pageOptionsOf({ kind }: NativeWorkbenchCreateRequest): PageOptions {
   if (kind === "artifact-html") return { devTools: true, dialogs: "off", spellCheck: true };
   const noticeForRepeated = "Repeated dialogs were blocked in this temporary preview.";
-  return { devTools: false, dialogs: { noticeForRepeated }, spellCheck: true };
+  const own = { devTools: false, dialogs: { noticeForRepeated }, spellCheck: true } as const;
+  return kind === "url-preview" ? { ...own, script: "prompt" } : own;
 }
 
 /** Which document the surface has, and what that one may reach. */

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
-import type { BrowserPageDriver, BrowserPointer, BrowserPromptHost } from "../browser/page-driver.ts";
+import type { BrowserPromptController } from "../browser/browser-prompt.ts";
+import type { BrowserPageDriver, BrowserPointer } from "../browser/page-driver.ts";
 import type { Bounds } from "../platform/events.ts";
 import type { Page } from "../platform/pages.ts";
 import type { Storage } from "../platform/storage.ts";
@@ -139,7 +140,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   // The agent's view of a browser tab
   pageDriver?: BrowserPageDriver;
   pointer?: BrowserPointer;
-  prompt?: BrowserPromptHost & { dispose(): void };
+  prompt?: BrowserPromptController;
   /** Opened by the agent, a page or a menu, for the Control UI to take over. */
   browserOpenedHidden = false;
   readonly browserBlockerWaiters = new Set<() => void>();

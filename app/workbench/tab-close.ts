@@ -55,6 +55,9 @@ function closePage(
   { options: { clock } }: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
 ): Promise<boolean> {
+  // A page that waits for an answer cannot say whether it may close.
+  const asked = record.prompt?.state();
+  if (asked) record.prompt?.respond(asked.id, null);
   return new Promise((resolve) => {
     let stopClock = () => {};
     let isSettled = false;

@@ -140,7 +140,8 @@ export class Errand {
     const { code, message, observation } = result.structuredContent;
     this.steps.push({ tool, what, came: result.isError ? String(code) : "ok" });
     const seen = record(observation);
-    if (seen?.consistency) this.#observation = seen;
+    // When nobody could look, what was seen before is no longer true either.
+    if (seen) this.#observation = seen.consistency ? seen : {};
     if (result.isError && !mayFail) throw new ErrandStopped(`${code}: ${message}`);
     return result;
   }

@@ -1,0 +1,74 @@
+import { createHash } from "node:crypto";
+import { QUESTION_STYLE } from "../core/question-style.ts";
+import { BROWSER_PROMPT_MAX_LENGTH } from "./browser-action-contract.ts";
+
+const STYLE = `${QUESTION_STYLE}
+#origin { flex: none; margin: 0 0 4px; font-size: 12px; color: var(--muted); overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
+#message {
+  flex: 0 1 auto;
+  min-height: 0;
+  max-height: 100px;
+  margin: 0 0 8px;
+  overflow: auto;
+  scrollbar-width: thin;
+  overflow-wrap: anywhere;
+  white-space: pre-wrap;
+}
+input { flex: none; margin-top: 0; }
+footer { margin-top: auto; }
+`;
+
+/** Whoever shows the page calls `ask`. What the site says is nothing but text to it. */
+const SCRIPT = `
+const form = document.querySelector("form");
+const { answer } = form.elements;
+answer.addEventListener("input", () => {
+  const characters = answer.value.length > ${BROWSER_PROMPT_MAX_LENGTH} ? [...answer.value] : [];
+  if (characters.length > ${BROWSER_PROMPT_MAX_LENGTH}) {
+    answer.value = characters.slice(0, ${BROWSER_PROMPT_MAX_LENGTH}).join("");
+  }
+});
+function ask({ origin, message, defaultValue }) {
+  document.querySelector("#origin").textContent = origin;
+  document.querySelector("#message").textContent = message;
+  answer.value = defaultValue;
+  answer.focus();
+  answer.select();
+  return new Promise((resolve) => {
+    form.addEventListener("submit", (event) => {
+      event.preventDefault();
+      resolve(answer.value);
+    });
+    document.querySelector("#cancel").addEventListener("click", () => resolve(null));
+    addEventListener("keydown", ({ key, isComposing }) => {
+      if (key === "Escape" && !isComposing) resolve(null);
+    });
+  });
+}
+`;
+
+const hashOf = (text: string) => `'sha256-${createHash("sha256").update(text).digest("base64")}'`;
+
+/** It can load nothing, send nothing, and run nothing but its own script. */
+const POLICY = `default-src 'none'; base-uri 'none'; form-action 'none'; style-src ${hashOf(STYLE)}; script-src ${hashOf(SCRIPT)}`;
+
+const BROWSER_PROMPT_HTML = `<!doctype html>
+<html lang="en">
+<head>
+<meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="${POLICY}">
+<title>Page prompt</title>
+<style>${STYLE}</style>
+</head>
+<body>
+<form autocomplete="off">
+<p id="origin"></p>
+<p id="message"></p>
+<input name="answer" maxlength="${2 * BROWSER_PROMPT_MAX_LENGTH}" autocomplete="off" aria-labelledby="message" aria-describedby="origin">
+<footer><button type="button" id="cancel">Cancel</button><button type="submit">OK</button></footer>
+</form>
+<script>${SCRIPT}</script>
+</body>
+</html>`;
+
+export const BROWSER_PROMPT_URL = `data:text/html;charset=utf-8,${encodeURIComponent(BROWSER_PROMPT_HTML)}`;
