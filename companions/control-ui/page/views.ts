@@ -3,6 +3,7 @@ import type { Attachments } from "./attachments.ts";
 import type { Desktop } from "./desktop.ts";
 import type { Gateway } from "./gateway.ts";
 import type { Navigation } from "./navigation.ts";
+import { AccountView } from "./views/account.tsx";
 import { BridgeView } from "./views/bridge.tsx";
 import { DesktopSettingsView } from "./views/desktop-settings.tsx";
 import { FilesView } from "./views/files.tsx";
@@ -72,6 +73,13 @@ export const views: readonly View[] = [
     about: "Which model answers, and with whose key. Keys are kept encrypted on this computer.",
     group: "Settings",
     Content: SettingsView,
+  },
+  {
+    path: "/settings/account",
+    name: "Account",
+    about: "Sign in once, and your agent can use models that your balance pays for.",
+    group: "Settings",
+    Content: AccountView,
   },
   {
     path: "/settings/desktop",
