@@ -1,15 +1,17 @@
-/** Measures the application beside what it stands on, in one run: start, forwarding, and memory. */
+/** Measures the application beside what it stands on, in one run: start, forwarding, model answers, and memory. */
 import { execFileSync, spawn } from "node:child_process";
 import { mkdtempSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { freePort, TestProfile } from "../companions/gateway/testing.ts";
 import type { DevToolsPage } from "../e2e/devtools-page.ts";
 import { Desk, type RunningApplication } from "../e2e/running-application.ts";
+import { waysToModel } from "./model-stream.ts";
 
 const BUILD = join(process.cwd(), "build");
 const ROUNDS = 5;
 const CALLS = 300;
 const TABS = 8;
+const STREAMS = 15;
 
 const median = (values: readonly number[]) => [...values].sort((a, b) => a - b)[values.length >> 1] ?? 0;
 const tell = (what: string, value: string, note = "") =>
@@ -141,6 +143,30 @@ try {
   }
   const used = residentMegabytes(browsing.child.pid).toFixed(0);
   tell(`memory of the main process, ${TABS} tabs`, `${used} MB`);
+  await browsing.end("SIGTERM");
+
+  const services = await desk.startServices();
+  const lending = (await startToReady(desk)).application;
+  const ways = await waysToModel(desk, services, lending);
+  const compare = async (rounds: number, kibibytes: number, what: "first" | "rate") => {
+    const rows: number[][] = [];
+    for (let round = 0; round < rounds; round++) {
+      const row: number[] = [];
+      for (const ask of ways) row.push((await ask(kibibytes))[what]);
+      rows.push(row);
+    }
+    return [0, 1].map((column) => median(rows.map((row) => row[column] ?? 0)));
+  };
+  const [directByte = 0, byte = 0] = await compare(CALLS, 1, "first");
+  tell("a model's first byte, directly", `${directByte.toFixed(2)} ms`);
+  tell("… through the proxy", `${byte.toFixed(2)} ms`, `${(byte - directByte).toFixed(2)} ms more`);
+  const lent = residentMegabytes(lending.child.pid);
+  const [directStream = 0, stream = 0] = await compare(STREAMS, 100 * 1024, "rate");
+  tell("100 MB of a model's answer, directly", `${directStream.toFixed(0)} MB/s`);
+  const part = Math.round((100 * stream) / directStream);
+  tell("… through the proxy", `${stream.toFixed(0)} MB/s`, `${part} % of it`);
+  const after = `${residentMegabytes(lending.child.pid).toFixed(0)} MB after`;
+  tell("memory of the main process, before these", `${lent.toFixed(0)} MB`, after);
 } finally {
   await desk.clear();
 }

@@ -1,13 +1,12 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { closeSync, openSync, readdirSync, readFileSync, readSync } from "node:fs";
 import { createServer } from "node:net";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import type { DesktopAccountState } from "../app/account/account-state.ts";
-import { LOCAL_ACCOUNT_FILE, LocalAccountSecrets } from "../app/account/local-account-secrets.ts";
-import { parseSavedAccount } from "../app/account/saved-account.ts";
-import { connectedUi } from "./control-ui.ts";
+import { connectedUi, openView, pressButton } from "./control-ui.ts";
 import { type DevToolsPage, eventually } from "./devtools-page.ts";
 import { Desk, type RunningApplication } from "./running-application.ts";
+import { allowSignIn, savedAccount } from "./sign-in.ts";
 
 let desk: Desk;
 beforeEach(() => {
@@ -32,28 +31,16 @@ async function start(): Promise<{ readonly application: RunningApplication; read
   return { application, page: await connectedUi(application) };
 }
 
-/** Signs in like a user. The tokens last no longer than it takes to use them, so each look at the service changes them. */
-async function signIn(application: RunningApplication, page: DevToolsPage): Promise<DevToolsPage> {
+/** Tokens that last no longer than it takes to use them, so that each look at the service changes them. */
+const LIFETIME_SECONDS = 5;
+
+async function signIn(application: RunningApplication, page: DevToolsPage): Promise<void> {
   expect((await act(page, "login")).status).toBe("authorizing");
-  const browser = await application.page(/\/api\/oauth\/authorize\?/);
-  await browser.until("document.querySelector('[value=allow]')");
-  await browser.run(`{
-    document.querySelector("[name=lifetime]").value = "5";
-    document.querySelector("[value=allow]").click();
-  }`);
-  const result = await application.page(/^http:\/\/127\.0\.0\.1:\d+\/oauth\/result\/[\w-]{43}$/);
-  await result.until("document.querySelector('h1')?.textContent === '登录成功'");
-  return result;
+  await allowSignIn(application, LIFETIME_SECONDS);
 }
 
-/** Tokens and key as they lie on disk, opened like the application does. */
 function secrets(): readonly string[] {
-  const accounts = join(desk.userData, "pellowmarsh", "desktop-account");
-  const directory = join(accounts, readdirSync(accounts)[0] ?? "");
-  const envelope = readFileSync(join(directory, LOCAL_ACCOUNT_FILE), "utf8");
-  const { key, tokens } = parseSavedAccount(
-    new LocalAccountSecrets(directory, process.platform).decrypt(envelope),
-  );
+  const { key, tokens } = savedAccount(desk);
   return [tokens?.accessToken, tokens?.refreshToken, key?.secret].map((secret) => secret ?? "missing");
 }
 
@@ -70,6 +57,29 @@ function leaks(secrets: readonly string[]): string[] {
       return false;
     }
   });
+}
+
+/** Which of the texts a process has somewhere in its memory. */
+function remembered(pid: number, texts: readonly string[]): string[] {
+  const memory = openSync(`/proc/${pid}/mem`, "r");
+  const found = new Set<string>();
+  const block = Buffer.alloc(4 * 1024 * 1024);
+  const writable = /^([0-9a-f]+)-([0-9a-f]+) rw/gm;
+  for (const [, from = "", to = ""] of readFileSync(`/proc/${pid}/maps`, "utf8").matchAll(writable)) {
+    const end = Number.parseInt(to, 16);
+    // Blocks overlap, so that no text is cut in two.
+    for (let at = Number.parseInt(from, 16); at < end; at += block.length - 4096) {
+      try {
+        const length = readSync(memory, block, 0, Math.min(block.length, end - at), at);
+        const bytes = block.subarray(0, length);
+        for (const text of texts) if (bytes.includes(text)) found.add(text);
+      } catch {
+        // The process has given it back meanwhile.
+      }
+    }
+  }
+  closeSync(memory);
+  return [...found];
 }
 
 it("keeps a sign-in over a quit in the middle of a token change, and ends it at the service with a logout", async () => {
@@ -106,4 +116,36 @@ it("keeps a sign-in over a quit in the middle of a token change, and ends it at 
   } finally {
     silence.close();
   }
+});
+
+it("lets the agent ask models without having the key, until the user signs out", async () => {
+  await desk.startServices();
+  const { application, page } = await start();
+  await openView(page, "/settings/account");
+  await pressButton(page, "Sign in with your browser");
+  await allowSignIn(application, LIFETIME_SECONDS);
+  await pressButton(page, "Use my account");
+  await page.until("document.querySelector('#source').value === 'account'");
+
+  await page.run(`{
+    window.heard = "";
+    const body = JSON.stringify({ question: "Why?", model: "marsh-talkative" });
+    const listen = async () => {
+      const headers = { "content-type": "application/json" };
+      const answer = await fetch("/api/companion/ask", { method: "POST", headers, body });
+      const reader = answer.body.pipeThrough(new TextDecoderStream()).getReader();
+      for (let part = await reader.read(); !part.done; part = await reader.read()) heard += part.value;
+    };
+    void listen().then(() => { heard += "[end]" }, () => { heard += "[cut]" });
+  }`);
+  await page.until("heard.includes('You asked: Why?')");
+  const lease = "pm_local_";
+  expect(remembered(desk.gatewayPid() ?? 0, [lease, ...secrets()])).toEqual([lease]);
+
+  await pressButton(page, "Sign out");
+  await page.until("heard.endsWith('[cut]')");
+  expect(await desk.companions.until("model-stream-ended")).toMatchObject({ whole: false });
+  await pressButton(page, "Ask");
+  await page.until(`document.body.textContent.includes("The account can't be used for models now.")`);
+  expect(desk.companions.events().filter(({ event }) => event === "model-request")).toHaveLength(1);
 });
