@@ -40,6 +40,10 @@ export interface AccountState {
 export const hasModels = ({ status, keyStatus }: AccountState) =>
   status === "signed_in" && keyStatus === "ready";
 
+/** Whether the agent was told to use the account that is signed in, and no earlier one. */
+export const usesThisAccount = ({ profile, selectedAccountId, source }: AccountState) =>
+  source === "account" && selectedAccountId === profile?.accountId;
+
 export const timeOf = (moment: number | string) =>
   new Date(moment).toLocaleTimeString(undefined, { hour: "2-digit", minute: "2-digit" });
 
@@ -48,6 +52,8 @@ const REASONS: Readonly<Record<string, string>> = {
   ACCOUNT_CLOSING: "The desktop is busy with something else. Please try again in a moment.",
   ACCOUNT_IDENTITY_MISMATCH: "The account service answered for somebody else.",
   ACCOUNT_LINK_UNAVAILABLE: "The account service has not said yet where that page is.",
+  // Several codes begin like this.
+  ACCOUNT_LOCAL_: "Its file is damaged or incomplete. A new sign-in keeps a copy of it.",
   ACCOUNT_LOGIN_CANCELLED: "The question in your browser was answered with no.",
   ACCOUNT_LOGIN_IN_PROGRESS: "Another sign-in is still being checked.",
   ACCOUNT_LOGIN_REQUIRED: "Please sign in first.",

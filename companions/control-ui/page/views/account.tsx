@@ -1,5 +1,13 @@
 import { useState } from "preact/hooks";
-import { type AccountState, hasModels, type MediaKind, reason, type Source, timeOf } from "../account.ts";
+import {
+  type AccountState,
+  hasModels,
+  type MediaKind,
+  reason,
+  type Source,
+  timeOf,
+  usesThisAccount,
+} from "../account.ts";
 import { Button, Choice, Facts, Field, messageOf, Section, useAnswer } from "../controls.tsx";
 import type { ViewProps } from "../views.ts";
 import "./account.css";
@@ -28,7 +36,7 @@ export function AccountView(props: ViewProps) {
   const own = { ...props, account, ask };
   return (
     <>
-      {account.primaryActivation && <Offer {...own} />}
+      {account.primaryActivation && hasModels(account) && !usesThisAccount(account) && <Offer {...own} />}
       <SignIn {...own} />
       {account.profile && <Wallet {...own} />}
       <Models {...own} />
@@ -238,7 +246,7 @@ const ProviderLink = () => (
 /** Whether the account's models can be used, and what helps when not. */
 function Key({ account, ask }: AccountProps) {
   const [isProven, setProven] = useState(false);
-  const { errorCode, keyStatus, profile, selectedAccountId, source, status } = account;
+  const { errorCode, keyStatus, source, status } = account;
   const act = (action: string) => () => ask("accountAction", action);
   if (status !== "signed_in") {
     if (source === "manual") return <small>Sign in to choose your account here.</small>;
@@ -246,7 +254,7 @@ function Key({ account, ask }: AccountProps) {
     const until = status === "unverified" ? "the account service answers" : "you sign in";
     return <p class="error">Your agent has no model until {until}. You can also choose your own provider.</p>;
   }
-  if (source === "account" && selectedAccountId !== profile?.accountId) {
+  if (source === "account" && !usesThisAccount(account)) {
     return (
       <div class="row">
         <p class="error">You chose another account than the one that is signed in now.</p>
