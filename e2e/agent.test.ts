@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Services } from "../companions/services/testing.ts";
 import { connectedUi } from "./control-ui.ts";
-import type { DevToolsPage } from "./devtools-page.ts";
+import { DevToolsPage } from "./devtools-page.ts";
 import { Desk, type RunningApplication } from "./running-application.ts";
 import { Surfaces } from "./surfaces.ts";
 
@@ -42,6 +42,9 @@ interface Result {
   readonly structuredContent: Readonly<Record<string, unknown>>;
   readonly content: readonly Readonly<Record<string, string>>[];
 }
+interface Observation {
+  readonly refs: readonly { readonly ref: string; readonly name: string }[];
+}
 const call = (tool: string, own: object) => browse<Result>({ tool, arguments: own });
 
 it.each([
@@ -63,9 +66,7 @@ it("works in a tab that the user sees, and that asks the user too", async () => 
 
   const { structuredContent: seen, content } = await call("browser_observe", { targetRef });
   expect(content[1]?.type).toBe("image");
-  const { refs } = seen.observation as {
-    readonly refs: readonly { readonly ref: string; readonly name: string }[];
-  };
+  const { refs } = seen.observation as Observation;
   const { ref } = refs.find(({ name }) => name === "Ask for a word") ?? {};
   const { structuredContent: asked } = await call("browser_act", { targetRef, action: "click", ref });
   expect(asked).toMatchObject({ performed: false, execution: { state: "blocked" } });
@@ -78,4 +79,69 @@ it("works in a tab that the user sees, and that asks the user too", async () => 
   );
   const { structuredContent: after } = await call("browser_observe", { targetRef });
   expect(after).toMatchObject({ observation: { text: expect.stringContaining("answered Beaver") } });
+});
+
+it("takes the file that a click brings, also when it comes in another tab", async () => {
+  const download = async (path: string, link: string, prepare = "") => {
+    const { structuredContent: tab } = await call("browser_open", { url: services.site + path });
+    const { targetRef } = tab;
+    if (prepare) {
+      const page = await DevToolsPage.find(application.port + 1, new RegExp(`${path}$`));
+      await page.run(prepare);
+    }
+    const { structuredContent: seen } = await call("browser_observe", { targetRef });
+    const { refs } = seen.observation as Observation;
+    const { ref } = refs.find(({ name }) => name === link) ?? {};
+    const { structuredContent } = await call("browser_act", { targetRef, action: "download", ref });
+    // The tab that was there for nothing else goes with the click.
+    const { structuredContent: after } = await call("browser_tabs", {});
+    expect(JSON.stringify(after)).not.toContain("openerTargetRef");
+    await call("browser_tab", { targetRef, tabAction: "close" });
+    return structuredContent.download;
+  };
+  expect(await download("/popups", "A link whose tab turns into a download")).toMatchObject({
+    name: "members.csv",
+    state: "completed",
+  });
+  expect(await download("/files", "guide.pdf")).toMatchObject({
+    name: "guide.pdf",
+    mimeType: "application/pdf",
+  });
+  const inAnotherTab = "document.querySelector('a[href$=pdf]').target = '_blank'";
+  expect(await download("/files", "guide.pdf", inAnotherTab)).toMatchObject({ name: "guide.pdf" });
+});
+
+it("also works without its driver, on the plain route", async () => {
+  const plain = async <T>(request: object) => (await browse<{ readonly body: T }>({ request })).body;
+  const { targetRef } = await plain<{ readonly targetRef: string }>({
+    operation: "open",
+    url: `${services.site}/form`,
+  });
+  const page = await DevToolsPage.find(application.port + 1, /\/form$/);
+  await page.run(`document.body.innerHTML = \`
+    <input aria-label="Line" value="old">
+    <input aria-label="Colour" type="color"><input aria-label="Day" type="date"><input aria-label="Size" type="range">
+    <select aria-label="Choice"><option>one<option>two</select>
+    <button onclick="this.textContent = 'Clicked'">Click</button>
+  \``);
+  const { refs } = await plain<Observation>({ operation: "snapshot", targetRef });
+  const act = async (name: string, action: string, own: object = {}) => {
+    const { ref } = refs.find((each) => each.name === name) ?? {};
+    return plain({ operation: "act", targetRef, ref, action, ...own });
+  };
+  const done = { performed: true };
+  expect(await act("Line", "fill", { text: "Ada" })).toMatchObject(done);
+  for (const key of [".", "'", "(", "%", "é", "🦦", "Backspace", "B"]) {
+    expect(await act("Line", "press", { key })).toMatchObject(done);
+  }
+  expect(await act("Choice", "select", { text: "two" })).toMatchObject(done);
+  expect(await act("Click", "click")).toMatchObject(done);
+  for (const name of ["Colour", "Day", "Size", "Click"]) {
+    expect(await act(name, "fill", { text: "5" })).toMatchObject({ code: "ACTION_UNAVAILABLE" });
+  }
+  const values =
+    "[...document.querySelectorAll('[aria-label=Line], select, button')].map((one) => one.value || one.textContent)";
+  expect(await page.run(values)).toEqual(["Ada.'(%éB", "two", "Clicked"]);
+  const picture = await plain<{ readonly dataBase64: string }>({ operation: "screenshot", targetRef });
+  expect(picture).toMatchObject({ mimeType: "image/png", width: 960, height: 720 });
 });
