@@ -31,6 +31,17 @@ function browserTab(desk: Desk): number[] {
   return [column(0), column(1)];
 }
 
+/** For each page: looks, clicks and characters, each of the automation client alone and of the agent's driver. */
+function agentPages(desk: Desk): [page: string, ...numbers: number[]][] {
+  const folder = mkdtempSync(join(desk.folder, "agent-page-"));
+  const bench = [join(BUILD, "chromium", "agent-page.js"), folder, "15"];
+  const lines = String(execFileSync(process.execPath, bench)).trim().split("\n");
+  return lines.map((line) => {
+    const [page = "", ...numbers] = line.split(" ");
+    return [page, ...numbers.map(Number)];
+  });
+}
+
 /** From its launch until it answers that it is ready. */
 async function gatewayStart(): Promise<number> {
   const launcher = join(
@@ -134,6 +145,14 @@ try {
   const [view = 0, tab = 0] = browserTab(desk);
   tell("a page in a bare view", `${view.toFixed(0)} ms`);
   tell("the same in a browser tab, until ready", `${tab.toFixed(0)} ms`, `${(tab / view).toFixed(2)} times`);
+  for (const [page, look = 0, agentLook = 0, click = 0, agentClick = 0, text, agentText] of agentPages(
+    desk,
+  )) {
+    const times = (one: number, other: number) => `${(other / one).toFixed(2)} times the client alone`;
+    tell(`the agent looks at many ${page}`, `${agentLook} ms`, times(look, agentLook));
+    tell("… and clicks there", `${agentClick} ms`, times(click, agentClick));
+    tell("… and has to read", `${agentText} characters`, `the client alone: ${text}`);
+  }
   const browsing = (await startToReady(desk)).application;
   const browsingUi = await browsing.controlUi();
   for (let opened = 1; opened <= TABS; opened++) {

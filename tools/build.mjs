@@ -52,6 +52,7 @@ const benches = {
   "bench/main.js": "bench/main.ts",
   "chromium/bare-window.js": "bench/bare-window.ts",
   "chromium/browser-tab.js": "bench/browser-tab.ts",
+  "chromium/agent-page.js": "bench/agent-page.ts",
 };
 
 const electron = {

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { Frame, JSHandle } from "playwright-core";
+import type { Page as ClientPage, Frame, JSHandle } from "playwright-core";
 import { sleep } from "../core/clock.ts";
 import type { BrowserPageDriver } from "./browser-page-driver.ts";
 import type { BrowserObservationMode } from "./browser-request.ts";
@@ -74,20 +74,11 @@ function look(
   return driver.run(run, async (page) => {
     const { documentEpoch } = driver;
     const before = await viewportOf(driver);
-    const { refs, text, truncated } = await takeSnapshot(driver, run);
+    // Both are of the same moment, as far as the page stands still between the two looks at its viewport.
+    const snapshot = takeSnapshot(driver, run);
     const { invalidationEpoch } = driver;
-    let picture: BrowserScreenshot | null = null;
-    let imageError: string | null = null;
-    if (mode !== "dom") {
-      try {
-        picture = await captureScreenshot(driver, page);
-      } catch (error) {
-        run.assertCurrent();
-        if (run.signal.aborted) throw error;
-        // The client's own failures have no code.
-        imageError = error instanceof DesktopBrowserError ? error.code : "ACTION_UNAVAILABLE";
-      }
-    }
+    const picture = mode === "dom" ? null : await takePicture(driver, page, run, snapshot);
+    const { refs, text, truncated } = await snapshot;
     const viewport = await viewportOf(driver);
     run.assertCurrent();
     const isConsistent =
@@ -96,7 +87,7 @@ function look(
       driver.invalidationEpoch === invalidationEpoch &&
       sameViewport(before, viewport);
     const observationId = `observation-${randomUUID()}`;
-    const image = isConsistent ? picture : null;
+    const image = isConsistent && picture && "dataBase64" in picture ? picture : null;
     const imageId = `image-${randomUUID()}`;
     driver.latestVisual = image && {
       observationId,
@@ -121,7 +112,7 @@ function look(
         viewport,
         browserState: driver.browserState,
         imageStatus: image ? "available" : mode === "dom" ? "omitted" : "unavailable",
-        ...(imageError !== null && { imageError }),
+        ...(picture && "imageError" in picture && picture),
         ...(image && {
           image: {
             imageId,
@@ -137,6 +128,23 @@ function look(
       ...(image && { dataBase64: image.dataBase64 }),
     };
   });
+}
+
+/** Or why there is none. The page's text is worth having without. */
+async function takePicture(
+  driver: BrowserPageDriver,
+  page: ClientPage,
+  run: BrowserRun,
+  snapshot: Promise<unknown>,
+): Promise<BrowserScreenshot | { readonly imageError: string }> {
+  const [taken] = await Promise.allSettled([captureScreenshot(driver, page), snapshot]);
+  if (taken.status === "fulfilled") return taken.value;
+  run.assertCurrent();
+  if (run.signal.aborted) throw taken.reason;
+  // The client's own failures have no code.
+  return {
+    imageError: taken.reason instanceof DesktopBrowserError ? taken.reason.code : "ACTION_UNAVAILABLE",
+  };
 }
 
 interface SeenFrame {
