@@ -35,7 +35,7 @@ function interrupt(happens: () => void) {
     response.write(CONTENT.subarray(0, 100_000));
     while (files.names.length === 1) await new Promise((resolve) => setTimeout(resolve, 5));
     happens();
-    response.write(CONTENT.subarray(100_000));
+    response.end(CONTENT.subarray(100_000));
   };
 }
 
@@ -47,6 +47,14 @@ it.each([
   [
     "another gateway takes over",
     () => interrupt(() => (files.snapshot = { ...files.snapshot, authToken: "b" })),
+  ],
+  [
+    "the application ends",
+    () =>
+      interrupt(() => {
+        files.leave();
+        expect(files.names).toEqual(["report.pdf"]);
+      }),
   ],
   ["the transfer stalls", () => interrupt(() => void files.clock.advance(300_000))],
 ])("leaves everything as it was when %s", async (_, prepare) => {

@@ -24,8 +24,8 @@ export interface AttachmentSaveDeps {
   readonly clock: Clock;
   readonly fetch: typeof fetch;
   readonly choosePath: ChoosePath;
-  /** Aborts when the page goes that has asked. */
-  readonly signal: AbortSignal;
+  /** Ends the transfer. Whoever calls aborts it when the page goes that has asked. */
+  readonly stop: AbortController;
   connection(): OwnedGatewayConnection | null;
 }
 
@@ -43,60 +43,39 @@ export class FileSaves {
     return { status: "saved" };
   }
 
-  /** The bytes go from the gateway to the disk, and are checked on the way. */
-  async saveAttachmentFile(
-    request: unknown,
-    { choosePath, clock, connection, fetch, signal }: AttachmentSaveDeps,
-  ): Promise<FileSaveResult> {
-    const { gatewayInstanceId, sessionKey, sha256, name } = parseAttachmentSaveRequest(request);
+  async saveAttachmentFile(request: unknown, deps: AttachmentSaveDeps): Promise<FileSaveResult> {
+    const { choosePath, clock, connection, stop } = deps;
+    const wanted = parseAttachmentSaveRequest(request);
     const gateway = connection();
-    if (gateway?.instanceId !== gatewayInstanceId || !isLoopback(gateway))
+    if (gateway?.instanceId !== wanted.gatewayInstanceId || !isLoopback(gateway)) {
       throw new Error("Gateway unavailable");
-    const stop = new AbortController();
+    }
     const assertCurrent = () => {
-      signal.throwIfAborted();
       stop.signal.throwIfAborted();
       if (!isSameConnection(gateway, connection(), ["instanceId", "profile", "url", "authToken"])) {
         throw new Error("Gateway changed");
       }
     };
     assertCurrent();
-    const destination = await choosePath(suggestedFileName(name, "attachment"));
+    const destination = await choosePath(suggestedFileName(wanted.name, "attachment"));
     if (!destination) return { status: "cancelled" };
     assertCurrent();
 
-    const abort = () => stop.abort();
-    signal.addEventListener("abort", abort);
-    const stopClock = clock.after(TRANSFER_LIMIT_MS, abort);
+    const stopClock = clock.after(TRANSFER_LIMIT_MS, () => stop.abort());
     try {
-      const { body, ok } = await fetch(new URL(`/api/v1/attachments/${sha256}`, gateway.url), {
-        headers: gatewayHeaders(gateway, sessionKey),
+      const { body, ok } = await deps.fetch(new URL(`/api/v1/attachments/${wanted.sha256}`, gateway.url), {
+        headers: gatewayHeaders(gateway, wanted.sessionKey),
         redirect: "error",
         signal: stop.signal,
       });
       if (!ok || !body) throw new Error("Attachment unavailable");
       assertCurrent();
-      await this.#replace(
-        destination,
-        async (file) => {
-          const hash = createHash("sha256");
-          for await (const chunk of body) {
-            for (let start = 0; start < chunk.length; start += SLICE_BYTES) {
-              assertCurrent();
-              const slice = chunk.subarray(start, start + SLICE_BYTES);
-              hash.update(slice);
-              await file.appendFile(slice);
-            }
-          }
-          if (hash.digest("hex") !== sha256) throw new Error("Attachment integrity mismatch");
-        },
-        assertCurrent,
-      );
+      const write = (file: FileHandle) => writeChecked(body, file, wanted.sha256, assertCurrent);
+      await this.#replace(destination, write, assertCurrent);
     } finally {
       stopClock();
-      signal.removeEventListener("abort", abort);
       // Lets go of whatever the gateway would still send.
-      abort();
+      stop.abort();
     }
     return { status: "saved" };
   }
@@ -112,22 +91,42 @@ export class FileSaves {
     assertCurrent: () => void = () => {},
   ): Promise<void> {
     const part = join(dirname(destination), `.pellowmarsh-save-${randomUUID()}.part`);
-    const file = await open(part, "wx", 0o600);
     this.#parts.add(part);
+    let file: FileHandle | null = null;
     try {
+      file = await open(part, "wx", 0o600);
       await write(file);
       await file.sync();
       await file.close();
       assertCurrent();
       await rename(part, destination);
     } catch (error) {
-      await file.close().catch(() => {});
+      await file?.close().catch(() => {});
       await rm(part, { force: true }).catch(() => {});
       throw error;
     } finally {
       this.#parts.delete(part);
     }
   }
+}
+
+/** From the network to the disk, never whole in memory. Fails at the end when it was something else. */
+async function writeChecked(
+  body: NonNullable<Response["body"]>,
+  file: FileHandle,
+  sha256: string,
+  assertCurrent: () => void,
+): Promise<void> {
+  const hash = createHash("sha256");
+  for await (const chunk of body) {
+    for (let start = 0; start < chunk.length; start += SLICE_BYTES) {
+      assertCurrent();
+      const slice = chunk.subarray(start, start + SLICE_BYTES);
+      hash.update(slice);
+      await file.appendFile(slice);
+    }
+  }
+  if (hash.digest("hex") !== sha256) throw new Error("Attachment integrity mismatch");
 }
 
 /** The bytes that a page has passed, never copied: they can be hundreds of megabytes. */

@@ -47,16 +47,16 @@ export function createFiles(
     openArtifact: (_call, request) => artifacts.openArtifactWithDefaultApp(request),
     saveArtifact: (_call, payload) => saves.saveArtifactFile(payload, choosePath),
     saveAttachment: async (call, request) => {
-      const goes = new AbortController();
-      const stop = call.sender.page.destroyed.listen(() => goes.abort());
+      const stop = new AbortController();
+      const unlisten = call.sender.page.destroyed.listen(() => stop.abort());
       try {
-        const deps = { clock, fetch, choosePath, signal: goes.signal, connection: connectionFor(call) };
+        const deps = { clock, fetch, choosePath, stop, connection: connectionFor(call) };
         return await saves.saveAttachmentFile(request, deps);
       } catch {
         // What went wrong may name paths of this computer.
         throw new Error("Attachment save failed");
       } finally {
-        stop();
+        unlisten();
       }
     },
     sourceFileAction: (call, request) =>

@@ -49,13 +49,13 @@ export class TestFiles {
     this.asked.push(request.url ?? "");
     this.answer(request, response);
   });
+  readonly #ground = createGround(this.host.application, { clock: this.clock, environment: {} });
   readonly #handlers: FileHandlers;
 
   constructor() {
-    const ground = createGround(this.host.application, { clock: this.clock, environment: {} });
     const child = {} as ChildProcess;
     const context = { nonce: "nonce", ownershipDir: "", profileFingerprint: "profile", port: 1 };
-    this.#handlers = createFiles(ground, this.host, {
+    this.#handlers = createFiles(this.#ground, this.host, {
       gateway: {
         children: { current: child, ownershipContexts: new WeakMap([[child, context]]) },
         connection: {
@@ -80,6 +80,11 @@ export class TestFiles {
     const call = { sender: { page, frame: page.topFrame }, isStillTrusted: () => this.isTrusted };
     const handle = this.#handlers[operation] as (...all: readonly unknown[]) => unknown;
     return (await handle(call, ...passed)) as T;
+  }
+
+  /** The application ends, and waits for nobody. */
+  leave(): void {
+    this.#ground.leaving.leave();
   }
 
   write(name: string, data: string | Uint8Array): string {
