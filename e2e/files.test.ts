@@ -84,9 +84,9 @@ it("opens what the agent has made, and finds its files", async () => {
   await shows("Tide table");
   await pressButton(page, "Open");
   const folder = join(desk.folder, "tmp", "pellowmarsh-artifacts");
-  const [name = ""] = await eventually("the copy", () => readdirSync(folder));
+  const name = await eventually("the copy", () => readdirSync(folder)[0]);
   expect(name).toMatch(/-Tide table\.html$/);
-  expect(readFileSync(join(folder, name), "utf8")).toContain("High water");
+  await eventually("its content", () => readFileSync(join(folder, name), "utf8").includes("High water"));
   await pressButton(page, "Show its source");
   await pressButton(page, "Show in folder");
   // Both work one after the other, and a failure would stand beside its button.
