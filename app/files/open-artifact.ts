@@ -37,8 +37,8 @@ export class ArtifactOpener {
       const before = `${randomUUID()}-`;
       const fitting = fitFileName(cleaned + artifactExtension(cleaned, mime), MAX_NAME_BYTES - before.length);
       const path = join(directory, before + fitting);
-      await writeFile(path, bytes, { mode: 0o600, flag: "wx" });
       this.#openedArtifactPaths.add(path);
+      await writeFile(path, bytes, { mode: 0o600, flag: "wx" });
       const failure = await fileManager.openPath(path);
       return failure ? { ok: false, message: failure } : { ok: true };
     } catch (error) {
