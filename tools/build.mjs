@@ -59,6 +59,7 @@ const electron = {
   "electron/main.js": { entry: "hosts/electron/main.ts", platform: "node", format: "esm", target: "node22" },
   "electron/bridge.cjs": { entry: "hosts/electron/page/bridge.ts", platform: "browser", format: "cjs" },
   "electron/prompt.cjs": { entry: "hosts/electron/page/prompt.ts", platform: "browser", format: "cjs" },
+  "electron/editor.cjs": { entry: "hosts/electron/page/editor.ts", platform: "browser", format: "cjs" },
 };
 
 async function bundle(target, entry, options) {

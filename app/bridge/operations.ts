@@ -33,6 +33,13 @@ import type { DesktopSettingsSnapshot } from "../profile/settings-snapshot.ts";
 import type { DesktopUpdateSnapshot } from "../update/update-snapshot.ts";
 import type { ArtifactPreviewLeaseResult } from "../workbench/artifact-preview-lease-contract.ts";
 import {
+  parseAnnotationFocusRequest,
+  parseNativeWorkbenchAnnotationModeRequest,
+  parseNativeWorkbenchAnnotationOverlayCloseRequest,
+  parseNativeWorkbenchAnnotationOverlayShowRequest,
+  parseNativeWorkbenchAnnotationOverlayUpdateRequest,
+} from "../workbench/native-workbench-annotation-contract.ts";
+import {
   type NativeWorkbenchCapabilities,
   parseBrowserTargetRequest,
   parseNativeWorkbenchCreateRequest,
@@ -42,6 +49,7 @@ import {
   parseNativeWorkbenchSurfaceRectRequest,
 } from "../workbench/native-workbench-surface-contract.ts";
 import type {
+  ArtifactAnnotationCapabilities,
   BrowserAutomationAnswer,
   BrowserScreenshotResult,
   BrowserTargetDescription,
@@ -190,14 +198,28 @@ export const operations = {
     unread(parseNativeWorkbenchSurfaceId),
   ).answers<NativeWorkbenchResult>(workbenchRefusal),
 
-  getArtifactAnnotationCapabilities: from("controlUi").answers<unknown>(artifactAnnotationRefusal),
-  setArtifactAnnotationMode: from("controlUi", anything).answers<unknown>(artifactAnnotationRefusal),
-  showArtifactAnnotationOverlay: from("controlUi", anything).answers<unknown>(artifactAnnotationRefusal),
-  closeArtifactAnnotationOverlay: from("controlUi", anything).answers<unknown>(artifactAnnotationRefusal),
-  updateArtifactAnnotationOverlay: from("controlUi", anything).answers<unknown>(artifactAnnotationRefusal),
-  focusWorkbenchAnnotation: from("controlUi", anything).answers<unknown>({
-    fails: "Untrusted annotation request.",
-  }),
+  getArtifactAnnotationCapabilities:
+    from("controlUi").answers<ArtifactAnnotationCapabilities>(artifactAnnotationRefusal),
+  setArtifactAnnotationMode: from(
+    "controlUi",
+    unread(parseNativeWorkbenchAnnotationModeRequest),
+  ).answers<NativeWorkbenchResult>(artifactAnnotationRefusal),
+  showArtifactAnnotationOverlay: from(
+    "controlUi",
+    unread(parseNativeWorkbenchAnnotationOverlayShowRequest),
+  ).answers<NativeWorkbenchResult>(artifactAnnotationRefusal),
+  closeArtifactAnnotationOverlay: from(
+    "controlUi",
+    unread(parseNativeWorkbenchAnnotationOverlayCloseRequest),
+  ).answers<NativeWorkbenchResult>(artifactAnnotationRefusal),
+  updateArtifactAnnotationOverlay: from(
+    "controlUi",
+    unread(parseNativeWorkbenchAnnotationOverlayUpdateRequest),
+  ).answers<NativeWorkbenchResult>(artifactAnnotationRefusal),
+  focusWorkbenchAnnotation: from("controlUi", parseAnnotationFocusRequest).answers<{
+    readonly ok: true;
+    readonly targetRef: string;
+  }>({ fails: "Untrusted annotation request." }),
 
   getWorkbenchBrowserTarget: from("controlUi", parseBrowserTargetRequest).answers<BrowserTargetDescription>(
     browserRefusal,

@@ -20,7 +20,13 @@ export async function ensureDebuggerAttached(
   devTools.attach("1.3");
   devTools.message.listen(({ method, parameters, sessionId }) => {
     // The agent's own session speaks there too. Whatever fails in a page, its elements are still where they were.
-    if (sessionId === null && tellsOfFailure(method, parameters)) record.browserRuntimeException = true;
+    if (sessionId !== null) return;
+    if (tellsOfFailure(method, parameters)) record.browserRuntimeException = true;
+    if (method !== "Overlay.inspectNodeRequested") return;
+    const backendNodeId = recordOf(parameters)?.backendNodeId;
+    if (typeof backendNodeId === "number" && Number.isSafeInteger(backendNodeId) && backendNodeId > 0) {
+      manager.handleAnnotationNodeSelected(record, backendNodeId);
+    }
   });
   devTools.detached.listen(({ reason }) => detached(manager, record, reason));
 }

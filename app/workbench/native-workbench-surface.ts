@@ -5,7 +5,13 @@ import type { MenuRequest, WindowAnswer, WindowRequest } from "../platform/pages
 import type { Platform } from "../platform/platform.ts";
 import type { DownloadItem, Storage } from "../platform/storage.ts";
 import type { AppWindow } from "../platform/windows.ts";
-import * as annotation from "./annotation-picker.ts";
+import type { NativeWorkbenchAnnotationAuditEntry } from "./annotation-audit.ts";
+import * as candidates from "./annotation-candidate.ts";
+import * as editor from "./annotation-editor.ts";
+import * as editorView from "./annotation-editor-view.ts";
+import * as annotationFocus from "./annotation-focus.ts";
+import * as picker from "./annotation-picker.ts";
+import * as selection from "./annotation-selection.ts";
 import * as anchors from "./browser-anchors.ts";
 import * as automation from "./browser-automation.ts";
 import * as contextMenu from "./browser-context-menu.ts";
@@ -16,6 +22,13 @@ import * as gateway from "./gateway-isolation.ts";
 import * as legacy from "./legacy-artifact.ts";
 import * as links from "./link-questions.ts";
 import * as managed from "./managed-download.ts";
+import type {
+  AnnotationFocusRequest,
+  NativeWorkbenchAnnotationModeRequest,
+  NativeWorkbenchAnnotationOverlayCloseRequest,
+  NativeWorkbenchAnnotationOverlayShowRequest,
+  NativeWorkbenchAnnotationOverlayUpdateRequest,
+} from "./native-workbench-annotation-contract.ts";
 import type { NativeWorkbenchPdfResourcePolicy, ViewerRequest } from "./native-workbench-pdf-policy.ts";
 import type {
   NativeWorkbenchCreateRequest,
@@ -33,6 +46,8 @@ import * as partition from "./preview-partition.ts";
 import * as login from "./site-authentication.ts";
 import * as creation from "./surface-creation.ts";
 import type {
+  AnnotationFallbackReason,
+  ArtifactAnnotationCapabilities,
   BrowserAutomationAnswer,
   BrowserScreenshotResult,
   BrowserTargetDescription,
@@ -60,7 +75,15 @@ export interface NativeWorkbenchSurfaceManagerOptions {
   readonly clock: Clock;
   readonly platform: Pick<
     Platform,
-    "application" | "clipboard" | "dialogs" | "fileManager" | "menus" | "storages" | "views" | "windows"
+    | "application"
+    | "clipboard"
+    | "dialogs"
+    | "fileManager"
+    | "menus"
+    | "ports"
+    | "storages"
+    | "views"
+    | "windows"
   >;
   /** Every artifact preview is offline, whatever was asked for. */
   readonly forceArtifactPreviewsOffline: boolean;
@@ -72,6 +95,8 @@ export interface NativeWorkbenchSurfaceManagerOptions {
   getWindow(): AppWindow | null;
   /** Hears every event at once, in the middle of the manager's work. */
   emit(event: NativeWorkbenchSurfaceEvent): void;
+  /** Writes down what happens to the element picker. */
+  annotationAudit?(entry: NativeWorkbenchAnnotationAuditEntry): void;
   readonly permissionTimeoutMs?: number;
   readonly authenticationTimeoutMs?: number;
 }
@@ -106,6 +131,8 @@ export class NativeWorkbenchSurfaceManager {
   browserTabsClosePromise: Promise<boolean> | null = null;
   /** The one tab that a close of all of them lets go right now. */
   browserTabsCloseApproved: close.BrowserTabCloseGrant | null = null;
+  /** In which the user writes notes, one for each window. */
+  readonly annotationOverlays = new Map<AppWindow, editorView.NativeWorkbenchAnnotationOverlay>();
   /** The agent's present task of each conversation. */
   readonly browserAutomationStates = new Map<string, string>();
   readonly pdfPolicies = new WeakMap<Storage, NativeWorkbenchPdfResourcePolicy>();
@@ -201,6 +228,10 @@ export class NativeWorkbenchSurfaceManager {
   }
   setPhysicalVisibility(record: NativeWorkbenchSurfaceRecord, visible: boolean): void {
     placement.setPhysicalVisibility(this, record, visible);
+  }
+  /** Without the editor of a note about it. */
+  setSurfaceVisibility(record: NativeWorkbenchSurfaceRecord, visible: boolean): void {
+    placement.setSurfaceVisibility(this, record, visible);
   }
   leaveBrowserFullscreen(record: NativeWorkbenchSurfaceRecord): void {
     placement.leaveBrowserFullscreen(this, record);
@@ -349,7 +380,7 @@ export class NativeWorkbenchSurfaceManager {
     contextMenu.showBrowserContextMenu(this, record, request);
   }
 
-  // The DevTools channel, annotation and the agent: devtools-channel.ts, annotation-picker.ts, browser-targets.ts
+  // The DevTools channel and the pages as the agent knows them: devtools-channel.ts, browser-targets.ts
 
   ensureDebuggerAttached(record: NativeWorkbenchSurfaceRecord): Promise<void> {
     return channel.ensureDebuggerAttached(this, record);
@@ -362,15 +393,6 @@ export class NativeWorkbenchSurfaceManager {
   ): Promise<unknown> {
     return channel.cdpCommand(this, record, method, parameters, beforeSend);
   }
-  initializeAnnotationCdp(record: NativeWorkbenchSurfaceRecord): Promise<void> {
-    return annotation.initializeAnnotationCdp(this, record);
-  }
-  cancelAnnotationInteraction(
-    record: NativeWorkbenchSurfaceRecord,
-    reason: annotation.CancelReason,
-  ): Promise<void> {
-    return annotation.cancelAnnotationInteraction(record, reason);
-  }
   browserRecord(sessionKey: string, targetRef: string): NativeWorkbenchSurfaceRecord {
     return targets.browserRecord(this, sessionKey, targetRef);
   }
@@ -379,6 +401,78 @@ export class NativeWorkbenchSurfaceManager {
   }
   invalidateBrowserAnchors(record: NativeWorkbenchSurfaceRecord): void {
     anchors.invalidateBrowserAnchors(this, record);
+  }
+
+  // Notes about what is on a page: annotation-picker.ts, annotation-selection.ts, annotation-candidate.ts, annotation-editor.ts,
+  // annotation-editor-view.ts, annotation-focus.ts
+
+  initializeAnnotationCdp(record: NativeWorkbenchSurfaceRecord): Promise<void> {
+    return picker.initializeAnnotationCdp(this, record);
+  }
+  getArtifactAnnotationCapabilities(): Promise<ArtifactAnnotationCapabilities> {
+    return picker.getArtifactAnnotationCapabilities(this);
+  }
+  setArtifactAnnotationMode(request: NativeWorkbenchAnnotationModeRequest): Promise<NativeWorkbenchResult> {
+    return picker.setArtifactAnnotationMode(this, request);
+  }
+  /** The surface under this id while the user sees it and it can be annotated, else null. */
+  annotationRecordForUiRequest(surfaceId: string): NativeWorkbenchSurfaceRecord | null {
+    const record = this.surfaces.get(surfaceId);
+    return record && picker.isActiveAnnotationRecord(this, record) ? record : null;
+  }
+  cancelAnnotationInteraction(
+    record: NativeWorkbenchSurfaceRecord,
+    reason: picker.CancelReason,
+  ): Promise<string | null> {
+    return picker.cancelAnnotationInteraction(this, record, reason);
+  }
+  handleAnnotationNodeSelected(record: NativeWorkbenchSurfaceRecord, backendNodeId: number): Promise<void> {
+    return selection.handleAnnotationNodeSelected(this, record, backendNodeId);
+  }
+  clearAnnotationCandidate(record: NativeWorkbenchSurfaceRecord): void {
+    candidates.clearAnnotationCandidate(this, record);
+  }
+  showArtifactAnnotationOverlay(
+    request: NativeWorkbenchAnnotationOverlayShowRequest,
+  ): Promise<NativeWorkbenchResult> {
+    return editor.showArtifactAnnotationOverlay(this, request);
+  }
+  updateArtifactAnnotationOverlay(
+    request: NativeWorkbenchAnnotationOverlayUpdateRequest,
+  ): NativeWorkbenchResult {
+    return editor.updateArtifactAnnotationOverlay(this, request);
+  }
+  closeArtifactAnnotationOverlay(
+    request: NativeWorkbenchAnnotationOverlayCloseRequest,
+  ): Promise<NativeWorkbenchResult> {
+    return editor.closeArtifactAnnotationOverlay(this, request);
+  }
+  activeAnnotationOverlayBinding(record: NativeWorkbenchSurfaceRecord) {
+    return editor.activeAnnotationOverlayBinding(this, record);
+  }
+  failAnnotationOverlay(
+    record: NativeWorkbenchSurfaceRecord,
+    annotationId: string,
+    reason: AnnotationFallbackReason,
+  ): void {
+    editor.failAnnotationOverlay(this, record, annotationId, reason);
+  }
+  annotationOverlayForOwner(owner: AppWindow): editorView.NativeWorkbenchAnnotationOverlay {
+    return editorView.annotationOverlayForOwner(this, owner);
+  }
+  /** Whichever note the window's editor holds. */
+  closeAnnotationOverlayBinding(owner: AppWindow): void {
+    const overlay = this.annotationOverlays.get(owner);
+    if (overlay) editorView.closeAnnotationOverlayBinding(overlay);
+  }
+  disposeAnnotationOverlay(overlay: editorView.NativeWorkbenchAnnotationOverlay): Promise<void> {
+    return editorView.disposeAnnotationOverlay(this, overlay);
+  }
+  followAnnotatedElement(record: NativeWorkbenchSurfaceRecord): void {
+    editorView.followAnnotatedElement(this, record);
+  }
+  focusAnnotation(request: AnnotationFocusRequest) {
+    return annotationFocus.focusAnnotation(this, request);
   }
 
   // The agent: plain-execution.ts, tool-execution.ts, browser-automation.ts, managed-download.ts

@@ -1,4 +1,5 @@
 /** What the Control UI gets to hear of the workbench: the results of its calls and the events of each surface. */
+import type { AnnotationRect } from "./native-workbench-annotation-contract.ts";
 
 /** Why a browser tab holds no document. The tab itself stays. */
 export interface BrowserNavigationError {
@@ -99,6 +100,55 @@ export interface NativeWorkbenchBlockedAction {
   readonly surfaceInstanceId?: string;
 }
 
+/** Which notes can be taken of the page that is shown. */
+export interface ArtifactAnnotationCapabilities {
+  readonly version: 3 | 4;
+  /** All of it works now. */
+  readonly available: boolean;
+  readonly picker: boolean;
+  readonly trustedOverlay: boolean;
+  readonly overlayCopyVersion: 1;
+  readonly overlayEditorVersion: 2;
+  /** Closing the editor can arm the picker in the same step. */
+  readonly atomicCloseRearm: true;
+  readonly reason?: string;
+}
+
+/** An element that the user has picked to write about. */
+export interface AnnotationSelection {
+  /** Names this pick. */
+  readonly selectionId: string;
+  readonly tagName: string;
+  readonly elementPath: string;
+  readonly targetRef: string;
+  /** A selector that finds the element again. */
+  readonly locatorHint: string;
+  readonly selectionText: string;
+  /** In CSS pixels of its page. */
+  readonly rect: AnnotationRect;
+}
+
+export interface NativeWorkbenchAnnotationPickerState {
+  readonly enabled: boolean;
+  readonly reason: string;
+  /** States arrive in order; one of an older epoch than an answer says nothing about it. */
+  readonly pickerEpoch: number;
+  readonly surfaceInstanceId: string;
+}
+
+/** What the user has written so far. */
+export interface AnnotationNote {
+  readonly annotationId: string;
+  readonly body: string;
+}
+
+/** Why the Control UI has to take a note in a way of its own. */
+export type AnnotationFallbackReason =
+  | "selection-stale"
+  | "trusted-overlay-channel-closed"
+  | "trusted-overlay-renderer-gone"
+  | "invalid-overlay-message";
+
 /** Each event's detail; `undefined` for those that have none. */
 export interface SurfaceEventDetails {
   readonly loading: undefined;
@@ -122,6 +172,23 @@ export interface SurfaceEventDetails {
     | { readonly reason: "http-error" | "network-error" };
   readonly "capability-expired": undefined;
   readonly "blocked-action": NativeWorkbenchBlockedAction;
+  readonly "annotation-picker-state": NativeWorkbenchAnnotationPickerState;
+  readonly "annotation-selected": { readonly selection: AnnotationSelection };
+  /** What the user asks of the editor. It stays open until the Control UI closes it. */
+  readonly "annotation-draft-change": AnnotationNote;
+  readonly "annotation-submit": AnnotationNote;
+  readonly "annotation-record-current": AnnotationNote;
+  readonly "annotation-batch-submit": AnnotationNote;
+  /** By the user, or because the element, its page or the picker has gone. */
+  readonly "annotation-cancel": {
+    readonly annotationId: string;
+    readonly reason: string;
+    readonly body?: string;
+  };
+  readonly "annotation-overlay-fallback": {
+    readonly annotationId: string;
+    readonly reason: AnnotationFallbackReason;
+  };
   /** The three that end a surface. */
   readonly error: { readonly message: string; readonly reason?: string };
   readonly crashed: { readonly reason: string };

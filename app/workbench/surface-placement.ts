@@ -56,6 +56,7 @@ function activateRecord(manager: NativeWorkbenchSurfaceManager, record: NativeWo
   applyBounds(manager, record);
   manager.emitBrowserFindState(record);
   setPhysicalVisibility(manager, record, true);
+  manager.followAnnotatedElement(record);
   // The keyboard stays where the user works: a page whose link has opened this one had it.
   if (hadKeyboard && record.view.isVisible) record.contents.focus();
 }
@@ -69,10 +70,13 @@ export function hideRecord(
     leaveBrowserFullscreen(manager, record);
   }
   const { annotationCandidate, annotationFallbackActive, annotationPickerActive } = record;
+  const isAnnotated = annotationPickerActive || annotationCandidate !== null || annotationFallbackActive;
   // The Control UI still saves what was being written about this document.
-  if (annotationPickerActive || annotationCandidate || annotationFallbackActive)
-    record.revisionInteracted = true;
-  manager.cancelAnnotationInteraction(record, "surface-hidden");
+  if (isAnnotated) record.revisionInteracted = true;
+  // All others are hidden again whenever the shown surface moves.
+  if (isAnnotated || manager.activeSurfaceId === record.id) {
+    manager.cancelAnnotationInteraction(record, "surface-hidden");
+  }
   // A late word about a surface that was replaced does not concern its successor.
   if (manager.activeSurfaceId === record.id && manager.surfaces.get(record.id) === record) {
     manager.activeSurfaceId = null;
@@ -80,7 +84,18 @@ export function hideRecord(
   setPhysicalVisibility(manager, record, false);
 }
 
+/** The surface, and with it the editor of a note about it. */
 export function setPhysicalVisibility(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  visible: boolean,
+): void {
+  setSurfaceVisibility(manager, record, visible);
+  const overlay = manager.annotationOverlays.get(record.owner);
+  if (overlay?.binding?.record === record) overlay.view.isVisible = record.view.isVisible;
+}
+
+export function setSurfaceVisibility(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   visible: boolean,
@@ -135,6 +150,7 @@ export function reapplyActiveBounds(manager: NativeWorkbenchSurfaceManager, owne
   if (!record || record.owner !== owner || !record.requestedRect || !record.visibleRequested) return;
   record.rect = resolveSurfaceRect(record);
   setPhysicalVisibility(manager, record, applyBounds(manager, record));
+  manager.followAnnotatedElement(record);
 }
 
 /** Answers whether anything of the surface lies in the window. */

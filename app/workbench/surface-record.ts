@@ -6,6 +6,7 @@ import type { Page } from "../platform/pages.ts";
 import type { Storage } from "../platform/storage.ts";
 import type { View } from "../platform/views.ts";
 import type { AppWindow } from "../platform/windows.ts";
+import type { NativeWorkbenchAnnotationCandidate } from "./annotation-candidate.ts";
 import type { BrowserElementAnchor } from "./browser-anchors.ts";
 import type { BrowserNavigationOwner } from "./browser-load.ts";
 import type { NativeWorkbenchPendingAuthentication } from "./site-authentication.ts";
@@ -177,12 +178,16 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   revisionInteracted = false;
 
   // Annotation
-  annotationCandidate: object | null = null;
+  /** The element that the user has picked. */
+  annotationCandidate: NativeWorkbenchAnnotationCandidate | null = null;
   /** Every new main document and every step within one raises it. */
   annotationDocumentGeneration = 0;
+  /** The editor could not be used, and the page stays hidden until that is over. */
   annotationFallbackActive = false;
+  /** An element that was found again is still marked. */
   annotationFocusTimer: (() => void) | null = null;
   annotationPickerActive = false;
+  /** Every change of the picker raises it, and so ends those that are still under way. */
   annotationPickerEpoch = 0;
 
   // The DevTools channel

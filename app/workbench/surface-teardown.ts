@@ -151,6 +151,9 @@ export async function destroyAll(manager: NativeWorkbenchSurfaceManager): Promis
   const keys = new Set([...manager.surfaces.keys(), ...manager.surfaceQueues.keys()]);
   await Promise.all([...keys].map((key) => manager.destroySurface(key, true)));
   await Promise.all(manager.recordCleanups);
+  await Promise.all(
+    [...manager.annotationOverlays.values()].map((overlay) => manager.disposeAnnotationOverlay(overlay)),
+  );
 }
 
 /** Ends a surface that has failed, and only then tells how. Answers whether it was still there to fail. */

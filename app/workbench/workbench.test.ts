@@ -86,11 +86,8 @@ it("writes down how surfaces fail in fixed words, and counts a hanging window as
     const record = surfaces.surfaces.get("tab");
     if (record) surfaces.failRecord(record, "crashed", { reason });
   }
-  const words = log.map(([event, detail]) => [event, (detail as { reason: string }).reason]);
-  expect(words).toEqual([
-    ["native_workbench_surface_failed", "oom"],
-    ["native_workbench_surface_failed", "owner-unresponsive"],
-    ["native_workbench_surface_failed", "unknown"],
-  ]);
+  const failures = log.filter(([event]) => event === "native_workbench_surface_failed");
+  const words = failures.map(([, detail]) => (detail as { reason: string }).reason);
+  expect(words).toEqual(["oom", "owner-unresponsive", "unknown"]);
   expect([crashes, sent.filter(({ type }) => type === "crashed").length]).toEqual([["oom", "a secret"], 3]);
 });

@@ -1,0 +1,113 @@
+import { randomUUID } from "node:crypto";
+import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
+import { recordOf } from "../core/record.ts";
+import { FIND_ONLY_MATCH, NATIVE_WORKBENCH_ANNOTATION_SCROLL_FUNCTION } from "./annotation-page-scripts.ts";
+import {
+  isActiveAnnotationRecord,
+  NATIVE_WORKBENCH_ANNOTATION_HIGHLIGHT_CONFIG,
+  stopFocusTimer,
+} from "./annotation-picker.ts";
+import { browserRoot } from "./browser-anchors.ts";
+import type { AnnotationFocusRequest } from "./native-workbench-annotation-contract.ts";
+import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
+import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+
+const HIGHLIGHT_TIME_MS = 2500;
+
+/**
+ * Scrolls to the element of a saved note and marks it for a moment. It must be the same page, and exactly one element must stand
+ * where the note's was: anything else fails.
+ */
+export async function focusAnnotation(
+  manager: NativeWorkbenchSurfaceManager,
+  { locatorHint, pagePath, surfaceId, targetRef }: AnnotationFocusRequest,
+): Promise<{ readonly ok: true; readonly targetRef: string }> {
+  const target = manager.getBrowserTarget(surfaceId);
+  if (target.targetRef !== targetRef) {
+    throw new DesktopBrowserError("TARGET_NOT_FOUND", "The annotation page was replaced.", 404);
+  }
+  const record = manager.browserRecord(target.sessionKey, targetRef);
+  if (!isActiveAnnotationRecord(manager, record)) {
+    throw new DesktopBrowserError("TARGET_NOT_ACTIVE", "Open the annotation page before focusing it.");
+  }
+  const { annotationDocumentGeneration: generation } = record;
+  const assertCurrent = () => {
+    const isSame = manager.browserRecord(target.sessionKey, targetRef) === record;
+    if (!isSame || record.annotationDocumentGeneration !== generation) {
+      throw new DesktopBrowserError("PAGE_CHANGED", "The annotation page changed before focus completed.");
+    }
+    if (pagePath !== undefined) assertPage(record, pagePath);
+  };
+  assertCurrent();
+
+  const objectGroup = `pellowmarsh-focus-${randomUUID()}`;
+  /** Asks right before the page is touched, and again once it has answered. */
+  const command = async (method: string, parameters: object) => {
+    const answer = recordOf(await manager.cdpCommand(record, method, parameters, assertCurrent));
+    assertCurrent();
+    return answer ?? {};
+  };
+  try {
+    const { rootObjectId } = await browserRoot(manager, record, objectGroup);
+    assertCurrent();
+    const { exceptionDetails, result } = await command("Runtime.callFunctionOn", {
+      ...{ objectId: rootObjectId, objectGroup, functionDeclaration: FIND_ONLY_MATCH },
+      ...{ arguments: [{ value: locatorHint }], returnByValue: false, silent: true },
+    });
+    const objectId = recordOf(result)?.objectId;
+    if (exceptionDetails !== undefined || typeof objectId !== "string") {
+      const message = "The annotated element is unavailable or ambiguous.";
+      throw new DesktopBrowserError("ELEMENT_NOT_FOUND", message);
+    }
+    const backendNodeId = recordOf((await command("DOM.describeNode", { objectId })).node)?.backendNodeId;
+    await command("Runtime.callFunctionOn", {
+      ...{ objectId, objectGroup, functionDeclaration: NATIVE_WORKBENCH_ANNOTATION_SCROLL_FUNCTION },
+      ...{ returnByValue: true, silent: true },
+    });
+    await clearAnnotationFocusHighlight(manager, record);
+    assertCurrent();
+    const highlightConfig = NATIVE_WORKBENCH_ANNOTATION_HIGHLIGHT_CONFIG;
+    await command("Overlay.highlightNode", { backendNodeId, highlightConfig });
+    // Another one, which began at the same time, may have set it just now.
+    stopFocusTimer(record);
+    const clear = () => clearAnnotationFocusHighlight(manager, record);
+    record.annotationFocusTimer = manager.options.clock.after(HIGHLIGHT_TIME_MS, clear);
+    return { ok: true, targetRef };
+  } finally {
+    await manager.cdpCommand(record, "Runtime.releaseObjectGroup", { objectGroup }).catch(() => {});
+  }
+}
+
+async function clearAnnotationFocusHighlight(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): Promise<void> {
+  stopFocusTimer(record);
+  if (record.cdpReady) await manager.cdpCommand(record, "Overlay.hideHighlight").catch(() => {});
+}
+
+/** Only previews have pages that are called by a path. */
+function assertPage(
+  { contents, expectedOrigin, kind }: NativeWorkbenchSurfaceRecord,
+  pagePath: string,
+): void {
+  if (!URL.canParse(contents.url)) {
+    throw new DesktopBrowserError("PAGE_CHANGED", "The annotation page is unavailable.");
+  }
+  const { origin, pathname } = new URL(contents.url);
+  const isSame =
+    kind === "artifact-preview" &&
+    origin === expectedOrigin &&
+    decoded(pathname)?.replace(/^\//, "") === pagePath;
+  if (isSame) return;
+  const message = "Return to the annotated page or select the element again.";
+  throw new DesktopBrowserError("PAGE_CHANGED", message);
+}
+
+function decoded(path: string): string | null {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return null;
+  }
+}
