@@ -259,6 +259,17 @@ it("shows its cursor above an open dialog, but in no screenshot and in nobody's 
   expect(observation.consistency).toBe("consistent");
 });
 
+it("comes back to a page that has crashed and was loaded again", async () => {
+  const tab = await browser.open(`<button>Go</button>`);
+  await tab.look("dom");
+  const { page } = tab.view;
+  const gone = new Promise((resolve) => page.rendererGone.listen(resolve));
+  page.devTools.send("Page.crash").catch(() => {});
+  await gone;
+  await page.reload();
+  await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Go") });
+});
+
 it("gives the automation client all that it asks for, and nothing beyond the page", async () => {
   const { view } = await browser.open(
     `<iframe srcdoc="<button>Inside</button>"></iframe><input type="file">`,

@@ -56,6 +56,8 @@ async function attach(driver: BrowserPageDriver): Promise<ClientPage> {
       driver.fileChooser = null;
       void transport.releaseMouseButtons();
     });
+    // The client holds a crashed page for dead, also when it has been loaded again.
+    page.on("crash", () => transport.close());
     driver.page = page;
     return page;
   } catch (error) {
