@@ -51,17 +51,6 @@ export class BrowserManagedDownloads implements BrowserDownloadStore {
   readonly #armed = new Map<number, ManagedDownloadRecord>();
 
   async arm(owner: ManagedDownloadOwner, signal: AbortSignal) {
-    try {
-      return await this.#arm(owner, signal);
-    } catch (error) {
-      if (!(error instanceof DesktopBrowserError)) throw error;
-      // Nobody has clicked anything yet.
-      const details = { outcome: "not_started", retryable: false, recovery: "inspect" } as const;
-      throw new DesktopBrowserError(error.code, error.message, error.status, details);
-    }
-  }
-
-  async #arm(owner: ManagedDownloadOwner, signal: AbortSignal) {
     if (signal.aborted) throw failures.ended();
     if (this.#armed.has(owner.contentsId)) {
       const message = "A download is already pending for this page.";

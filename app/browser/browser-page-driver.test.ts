@@ -259,6 +259,17 @@ it("shows its cursor above an open dialog, but in no screenshot and in nobody's 
   expect(observation.consistency).toBe("consistent");
 });
 
+it("waits no longer for a page that hangs than its request allows", async () => {
+  const tab = await browser.open("Page");
+  await tab.look("dom");
+  await tab.evaluate("void setTimeout(() => { for (;;); })");
+  const startedAt = performance.now();
+  const look = tab.driver.observe(tab.run(AbortSignal.timeout(500)));
+  await expect(look).rejects.toMatchObject({ code: "TIMEOUT" });
+  await tab.driver.waitForIdle();
+  expect(performance.now() - startedAt).toBeLessThan(5000);
+});
+
 it("comes back to a page that has crashed and was loaded again", async () => {
   const tab = await browser.open(`<button>Go</button>`);
   await tab.look("dom");

@@ -145,7 +145,6 @@ export class BrowserPageDriver implements Driver {
     this.disposed = true;
     this.fileChooser = null;
     this.#stopHearing();
-    await this.transport?.releaseMouseButtons();
     this.pointer.dispose();
     await disconnect(this);
   }

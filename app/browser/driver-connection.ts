@@ -96,25 +96,34 @@ export async function runOnPage<T>(
 ): Promise<T> {
   const { contents } = driver;
   const check = () => {
-    if (signal.aborted) throw endedOperation();
+    // The caller can tell best how far its request has come.
     assertCurrent();
+    if (signal.aborted) throw endedOperation();
   };
   check();
   // The client waits until elements stand still, and in a page that sleeps they never do.
   const slept = contents.throttlesInBackground;
   if (slept) contents.throttlesInBackground = false;
-  const onAbort = () => {
-    driver.transport?.close();
-    forgetPage(driver);
-  };
+  let onAbort = () => {};
+  const aborted = new Promise<never>((_, reject) => {
+    onAbort = () => {
+      driver.transport?.close();
+      forgetPage(driver);
+      // A page that hangs may never let the work end.
+      reject(endedOperation());
+    };
+  });
   signal.addEventListener("abort", onAbort, { once: true });
-  let transport: RendererTransport | null = null;
-  try {
+  let transport = null as RendererTransport | null;
+  const perform = async () => {
     const page = await connect(driver);
     check();
     transport = driver.transport;
     if (transport) transport.guard = check;
-    const result = await work(page);
+    return work(page);
+  };
+  try {
+    const result = await Promise.race([perform(), aborted]);
     check();
     return result;
   } catch (error) {
