@@ -282,9 +282,9 @@ it("comes back to a page that has crashed and was loaded again", async () => {
 });
 
 it("gives the automation client all that it asks for, and nothing beyond the page", async () => {
-  const { view } = await browser.open(
-    `<iframe srcdoc="<button>Inside</button>"></iframe><input type="file">`,
-  );
+  const { view } = await browser.open(`<iframe srcdoc="<button>Inside</button>"></iframe><input type="file">
+    <p hidden>Hidden</p><u style="position: fixed; bottom: 0">Under</u>
+    <i style="position: fixed; inset: 50% 0 0">Cover</i>`);
   const transport = new RendererTransport(view.page);
   await transport.initialize();
   const refused: unknown[] = [];
@@ -308,6 +308,9 @@ it("gives the automation client all that it asks for, and nothing beyond the pag
   await page?.frames()[1]?.click("button");
   await page?.keyboard.press("Tab");
   expect(refused).toEqual([]);
+  // By these words the driver knows what stood in the way.
+  await expect(page?.click("p", { timeout: 300 })).rejects.toThrow("not visible");
+  await expect(page?.click("u", { timeout: 300 })).rejects.toThrow("intercepts pointer events");
   await connection.close();
   await transport.waitForClose();
   expect(view.page.devTools.isAttached).toBe(true);

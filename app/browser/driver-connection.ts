@@ -1,3 +1,4 @@
+import { stripVTControlCharacters } from "node:util";
 import type { Page as ClientPage } from "playwright-core";
 import { messageOf } from "../core/message-of.ts";
 import { forgetDialog, openedDialog } from "./agent-dialogs.ts";
@@ -129,7 +130,7 @@ export async function runOnPage<T>(
   } catch (error) {
     check();
     if (error instanceof DesktopBrowserError) throw error;
-    const message = messageOf(error).slice(0, 1000) || "The browser action could not complete.";
+    const message = clientWords(error).slice(0, 1000) || "The browser action could not complete.";
     throw new DesktopBrowserError("ACTION_UNAVAILABLE", message);
   } finally {
     signal.removeEventListener("abort", onAbort);
@@ -137,6 +138,11 @@ export async function runOnPage<T>(
     if (transport?.guard === check) transport.guard = NO_GUARD;
     if (slept && !contents.isDestroyed) contents.throttlesInBackground = true;
   }
+}
+
+/** What the client says of a failure, without the colours that it has for terminals. */
+export function clientWords(error: unknown): string {
+  return stripVTControlCharacters(messageOf(error));
 }
 
 export function endedOperation(): DesktopBrowserError {

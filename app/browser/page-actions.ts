@@ -4,7 +4,7 @@ import type { Point } from "./browser-mouse-trajectory.ts";
 import type { BrowserPageDriver } from "./browser-page-driver.ts";
 import type { BrowserMouseButton, BrowserRequestOf } from "./browser-request.ts";
 import { DesktopBrowserError } from "./desktop-browser-error.ts";
-import { ACTION_TIMEOUT_MS } from "./driver-connection.ts";
+import { ACTION_TIMEOUT_MS, clientWords } from "./driver-connection.ts";
 import { release, requireAnchor } from "./element-anchors.ts";
 import type { BrowserActionExecution, BrowserActionResult, BrowserRun } from "./page-driver.ts";
 import { settledWithin } from "./page-script.ts";
@@ -278,7 +278,7 @@ class PageAction {
     const failure = this.#targets.aim?.failure();
     if (failure) return failure;
     if (!(error instanceof Error) || error instanceof DesktopBrowserError) return error;
-    const { message } = error;
+    const message = clientWords(error);
     const isObscured = /intercepts pointer events|outside of the viewport|not visible/.test(message);
     if (!isObscured && !/not attached|detached/.test(message)) return error;
     const mayHaveActed = this.#mouse.hasActed || EDITS.includes(this.#request.action);
