@@ -1,4 +1,5 @@
 import { installTextContextMenu } from "../core/text-context-menu.ts";
+import { installDesktopZoomShortcuts } from "../core/window-keys.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { AppWindow } from "../platform/windows.ts";
 
@@ -16,7 +17,7 @@ export interface OnboardingWindowOptions {
 
 /** Makes the set-up window, hidden and without its page. No other document ever gets into it. */
 export function createOnboardingWindow(
-  { fileManager, menus, theme, windows }: Pick<Platform, "fileManager" | "menus" | "theme" | "windows">,
+  { application, fileManager, menus, theme, windows }: Platform,
   { title, icon, parent, registerUrl }: OnboardingWindowOptions,
 ): AppWindow {
   const window = windows.createWindow({
@@ -30,6 +31,8 @@ export function createOnboardingWindow(
   });
   const { page } = window;
   installTextContextMenu(page, menus);
+  // Windows and Linux have no menu to zoom with.
+  installDesktopZoomShortcuts(page, application.platform);
   const openRegistration = (url: string) => {
     if (url === registerUrl) fileManager.openLink(url).catch(() => {});
   };

@@ -135,15 +135,17 @@ test("a damaged file is refused: a table of the user's could be lost in it", () 
   );
 });
 
-test("the seed is recognised in every language until somebody touches it, and gives way to a service", () => {
+test("a profile counts as new until somebody has chosen a service or a router, whatever else was changed", () => {
   const seed = renderUnconfiguredDesktopConfig("fr");
   expect(parseToml(seed)).toMatchObject({
     llm: { provider: "", api_key: "" },
     tervane_router: { enabled: false },
     control_ui: { default_locale: "fr" },
   });
-  expect(isUnconfiguredDesktopConfig(seed)).toBe(true);
-  expect(isUnconfiguredDesktopConfig(`${seed}\n`)).toBe(false);
+  const isNew = (text: string) => isUnconfiguredDesktopConfig(parseToml(text));
+  expect(isNew(`${seed}\n[mcp]\nkey = 1`)).toBe(true);
+  expect(isNew(seed.replace("[tervane_router]\n", "$&default_tier = 'c2'\n"))).toBe(false);
+  expect(isNew(seed.replace('provider = ""', 'provider = "openai"'))).toBe(false);
   expect(parseToml(render(seed))).toMatchObject({
     llm: { provider: "openai" },
     sandbox: { run_mode: "full" },

@@ -4,7 +4,7 @@
  * bring the keys to the gateway.
  */
 import { join } from "node:path";
-import { DESKTOP_LOCALES, type DesktopLocaleId } from "../core/languages.ts";
+import type { DesktopLocaleId } from "../core/languages.ts";
 import { normalizeGatewayLocale } from "../core/locale.ts";
 import type { DesktopCredential } from "./desktop-credential.ts";
 import type { DesktopPrimaryProviderChange } from "./primary-provider-change.ts";
@@ -27,7 +27,7 @@ import {
   tomlPathRoot,
   tomlPreamble,
 } from "./toml-scanner.ts";
-import { parseSavedConfig, tomlString } from "./toml-text.ts";
+import { parseSavedConfig, type TomlTable, tomlString, tomlTableOf, tomlTextOf } from "./toml-text.ts";
 
 /** Tables that the desktop regenerates, each with everything below it. */
 const DESKTOP_OWNED_CONFIG_SECTIONS = new Set(["llm", ROUTER_TABLE, "llm_ensemble", "privacy", "control_ui"]);
@@ -86,7 +86,6 @@ export function renderDesktopConfigAfterPreflight(
 
 /**
  * The file of a profile without a model service. The empty values keep the gateway from choosing a service by itself.
- * An untouched seed is recognised by its text, so the same language must always give the same one.
  */
 export function renderUnconfiguredDesktopConfig(defaultLocale: DesktopLocaleId): string {
   return [
@@ -109,9 +108,14 @@ export function renderUnconfiguredDesktopConfig(defaultLocale: DesktopLocaleId):
   ].join("\n");
 }
 
-/** Whether nobody has touched the seed, whichever language it was written in. */
-export function isUnconfiguredDesktopConfig(raw: string): boolean {
-  return DESKTOP_LOCALES.some((locale) => raw === renderUnconfiguredDesktopConfig(locale));
+/**
+ * Whether the file has no model service yet, and its router is off only because the seed says so: nobody has chosen that.
+ * Whatever else was changed since tells nothing about either.
+ */
+export function isUnconfiguredDesktopConfig(config: TomlTable): boolean {
+  const { enabled, ...more } = tomlTableOf(config[ROUTER_TABLE]);
+  const isSeeded = enabled === false && Object.keys(more).length === 0;
+  return isSeeded && tomlTextOf(tomlTableOf(config.llm).provider).trim() === "";
 }
 
 /** Only a new profile gets a sandbox mode from the desktop; an existing one keeps its own. */

@@ -34,13 +34,14 @@ export function createProfile(
 export interface SettingsRooms {
   readonly gateway: SettingsGateway;
   readonly onboarding: StartupConnectionDeps["onboarding"];
+  readonly pendingSetups: Pick<StartupConnectionDeps, "loadPendingMigrationProviderSetup">;
   readonly telemetry: SettingsSaveDeps["telemetry"] & Pick<StartupConnectionDeps, "syncDesktopConsentMirror">;
   readonly documents: Pick<SettingsTransactionDeps, "restoreMainWindowToBootPage">;
 }
 
 /** What changes the profile, in a pause of the gateway, and what prepares it for a start. */
 export function createSettings(ground: Ground, profile: Profile, rooms: SettingsRooms) {
-  const { documents, telemetry } = rooms;
+  const { documents, pendingSetups, telemetry } = rooms;
   const room = { ...ground, ...profile, ...rooms };
   const transaction = new SettingsTransaction({
     ...room,
@@ -51,7 +52,7 @@ export function createSettings(ground: Ground, profile: Profile, rooms: Settings
   const startupConnection = new StartupConnection({
     ...room,
     transaction,
-    loadPendingMigrationProviderSetup: async () => null,
+    loadPendingMigrationProviderSetup: () => pendingSetups.loadPendingMigrationProviderSetup(),
     syncDesktopConsentMirror: () => telemetry.syncDesktopConsentMirror(),
   });
   // Rooms above know the bridge; its types are checked where all handlers meet.

@@ -72,7 +72,7 @@ export function planDesktopSettings(
     routerMode: requestedRouterMode,
     routerDefaultTier: normalizeTextTier(payload.routerDefaultTier ?? existing?.routerDefaultTier),
     defaultTiers,
-    freshConfig: existing === null && (config === null || isUnconfiguredDesktopConfig(config)),
+    freshConfig: existing === null && (config === null || isUnconfiguredDesktopConfig(saved)),
     providerChangedWithoutConfig: config === null && isOtherProvider,
     switchesRouter,
   });

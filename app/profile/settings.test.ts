@@ -230,11 +230,11 @@ describe.concurrent("settings, with the real recovery engine", { timeout: 60_000
     expect(profile.read(profile.credential)).toBe(credential);
   });
 
-  it("turns the router on at the first set-up after a skipped onboarding, in whatever language", async ({
+  it("turns the router on at the first set-up after a skipped onboarding, whatever else was changed", async ({
     settings,
   }) => {
     mkdirSync(settings.profile.home, { recursive: true });
-    writeFileSync(settings.profile.config, renderUnconfiguredDesktopConfig("ja"));
+    writeFileSync(settings.profile.config, `${renderUnconfiguredDesktopConfig("ja")}[mine]\nkey = 1\n`);
     await settings.save.saveDesktopSettings({ provider: "openai", apiKey: KEY });
     expect(settings.config).toMatchObject({ tervane_router: { enabled: true, default_tier: "c1" } });
   });

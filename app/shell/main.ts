@@ -64,15 +64,16 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
   const updates = new DesktopUpdates(application.version);
   const runtimes = new GatewayRuntimes({ ...ground, homeDir: homedir() });
   const locations = applicationLocations(application, runtimes);
+  const pendingSetups = noPendingSetups;
   const onboarding = createOnboardingFlows(ground, platform, {
     ...locations,
     accounts,
-    pendingSetups: noPendingSetups,
+    pendingSetups,
     registerUrl,
     // Made further down: these go in a circle.
     windows: () => windows,
   });
-  const neighbours = { ...workbench, telemetry, accounts, browserServer, updates, onboarding };
+  const neighbours = { ...workbench, telemetry, accounts, browserServer, updates, onboarding, pendingSetups };
 
   const display = createDisplay(ground, platform, {
     ...neighbours,
@@ -120,7 +121,6 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     ...settings,
     ...maintenance,
     gateway: settingsGateway,
-    pendingSetups: noPendingSetups,
   });
   const leaving = createQuit(ground, platform, {
     ...rooms,
