@@ -1,8 +1,10 @@
 import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { OnboardingPageData } from "./page-data.ts";
-import { PAGE_DATA_ID } from "./page-data.ts";
+import { DESKTOP_LOCALE_LABELS, DESKTOP_LOCALES, DESKTOP_MESSAGES } from "../core/languages.ts";
+import { SEARCH_PROVIDER_CATALOG } from "../profile/search-provider-catalog.ts";
+import { onboardingProviders } from "./onboarding-providers.ts";
+import { type OnboardingPageData, PAGE_DATA_ID, type PageMessages } from "./page-data.ts";
 
 const hashOf = (text: string) => `'sha256-${createHash("sha256").update(text).digest("base64")}'`;
 
@@ -10,7 +12,17 @@ const hashOf = (text: string) => `'sha256-${createHash("sha256").update(text).di
  * The whole set-up page as one text: its style, its script and its data. It can load nothing and run nothing else. Fails
  * when a part of the installation is missing.
  */
-export async function onboardingHtml(pagesDir: string, data: OnboardingPageData): Promise<string> {
+export async function onboardingHtml(
+  pagesDir: string,
+  own: Pick<OnboardingPageData, "locale" | "registerUrl" | "prefill">,
+): Promise<string> {
+  const data: OnboardingPageData = {
+    ...own,
+    languages: DESKTOP_LOCALES.map((id) => [id, DESKTOP_LOCALE_LABELS[id]]),
+    messages: pageMessages(),
+    providers: onboardingProviders(),
+    searchProviders: SEARCH_PROVIDER_CATALOG,
+  };
   const read = (name: string) => readFile(join(pagesDir, name), "utf8");
   const [script, style] = await Promise.all([read("onboarding.js"), read("onboarding.css")]);
   const policy = [
@@ -35,6 +47,16 @@ export async function onboardingHtml(pagesDir: string, data: OnboardingPageData)
 <script>${script}</script>
 </body>
 </html>`;
+}
+
+function pageMessages(): PageMessages {
+  const isShown = ([key]: readonly [string, string]) =>
+    /^(onboarding\.|boot\.profile$|common\.cancel$)/.test(key);
+  const texts = Object.entries(DESKTOP_MESSAGES).map(([locale, all]) => [
+    locale,
+    Object.fromEntries(Object.entries(all).filter(isShown)),
+  ]);
+  return Object.fromEntries(texts);
 }
 
 /** JSON that can stand inside a script element, whatever its texts hold. */

@@ -1,7 +1,11 @@
 import { PROVIDER_CATALOG, type ProviderCatalogEntry } from "../profile/provider-catalog.ts";
 
 /** A model service as the set-up page offers it. */
-export interface OnboardingProvider extends ProviderCatalogEntry {
+export interface OnboardingProvider
+  extends Pick<
+    ProviderCatalogEntry,
+    "id" | "label" | "baseUrl" | "requiresApiKey" | "deployment" | "routerSupported"
+  > {
   /** The model that the page suggests; empty where the user has to name one. */
   readonly onboardingModel: string;
 }
@@ -12,5 +16,9 @@ export function onboardingModelOf({ id, model }: Pick<ProviderCatalogEntry, "id"
 }
 
 export function onboardingProviders(): OnboardingProvider[] {
-  return PROVIDER_CATALOG.map((entry) => ({ ...entry, onboardingModel: onboardingModelOf(entry) }));
+  return PROVIDER_CATALOG.map((entry) => {
+    const { id, label, baseUrl, requiresApiKey, deployment, routerSupported } = entry;
+    const onboardingModel = onboardingModelOf(entry);
+    return { id, label, baseUrl, requiresApiKey, deployment, routerSupported, onboardingModel };
+  });
 }

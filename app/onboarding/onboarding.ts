@@ -1,21 +1,14 @@
 import type { DesktopAccounts } from "../account/desktop-accounts.ts";
 import type { Handlers } from "../bridge/register.ts";
 import type { Ground } from "../core/ground.ts";
-import {
-  DESKTOP_LOCALE_LABELS,
-  DESKTOP_LOCALES,
-  DESKTOP_MESSAGES,
-  desktopLocaleChoice,
-} from "../core/languages.ts";
+import { desktopLocaleChoice } from "../core/languages.ts";
 import { messageOf } from "../core/message-of.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import type { GatewayRuntimes } from "../profile/gateway-runtime.ts";
-import { SEARCH_PROVIDER_CATALOG } from "../profile/search-provider-catalog.ts";
 import { onboardingDefaults } from "./onboarding-defaults.ts";
 import { OnboardingFlows } from "./onboarding-flows.ts";
 import { onboardingHtml } from "./onboarding-page.ts";
-import { onboardingProviders } from "./onboarding-providers.ts";
 import { type OnboardingProbeResult, onboardingSaveFailure } from "./onboarding-results.ts";
 import { OnboardingSave, type OnboardingSaveDeps } from "./onboarding-save.ts";
 import { createOnboardingWindow } from "./onboarding-window.ts";
@@ -58,15 +51,7 @@ export function createOnboardingFlows(
       return window;
     },
     pageAddress: async (prefill) => {
-      const page = await onboardingHtml(pagesDir, {
-        locale: locale.current,
-        languages: DESKTOP_LOCALES.map((id) => [id, DESKTOP_LOCALE_LABELS[id]]),
-        messages: DESKTOP_MESSAGES,
-        providers: onboardingProviders(),
-        searchProviders: SEARCH_PROVIDER_CATALOG,
-        registerUrl,
-        prefill,
-      });
+      const page = await onboardingHtml(pagesDir, { locale: locale.current, registerUrl, prefill });
       return `data:text/html;charset=utf-8,${encodeURIComponent(page)}`;
     },
     focusMainWindow: () => windows().focusMainWindow(),
@@ -117,11 +102,13 @@ export function createOnboarding(ground: Ground, { application }: Platform, room
       const { active } = flows;
       return active ? save.request(active, payload) : INACTIVE;
     },
-    completeAccountOnboarding: async (_call, language) => {
+    completeAccountOnboarding: async (call, language) => {
       // When the account cannot be used, the page stays as it is.
       await accounts.desktopAccount().account.selectSource("account");
-      keepLanguage(language);
-      onboarding.dismissActiveFlow();
+      if (call.isStillTrusted()) {
+        keepLanguage(language);
+        onboarding.dismissActiveFlow();
+      }
       return { ok: true };
     },
     skipOnboarding: (_call, language) => {

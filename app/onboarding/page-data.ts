@@ -1,13 +1,21 @@
-import type { DESKTOP_MESSAGES, DesktopLocaleId } from "../core/languages.ts";
+import type { DesktopLocaleId } from "../core/languages.ts";
+import type { MessageKey } from "../core/messages/en.ts";
 import type { SearchProviderCatalogEntry } from "../profile/search-provider-catalog.ts";
 import type { OnboardingProvider } from "./onboarding-providers.ts";
 
-/** Everything that the set-up page knows from the start. It loads nothing else. */
+/** The shell's texts that the page shows. */
+export type PageMessageKey = Extract<MessageKey, `onboarding.${string}` | "boot.profile" | "common.cancel">;
+
+export type PageMessages = Readonly<
+  Record<DesktopLocaleId, Readonly<Partial<Record<PageMessageKey, string>>>>
+>;
+
+/** Everything that the set-up page knows from the start. It loads nothing else, and each kilobyte makes it come later. */
 export interface OnboardingPageData {
   readonly locale: DesktopLocaleId;
   /** In the order of the picker, each with its native name. */
   readonly languages: readonly (readonly [DesktopLocaleId, string])[];
-  readonly messages: typeof DESKTOP_MESSAGES;
+  readonly messages: PageMessages;
   readonly providers: readonly OnboardingProvider[];
   readonly searchProviders: readonly SearchProviderCatalogEntry[];
   readonly registerUrl: string;

@@ -1,5 +1,5 @@
 import type { AccountProfile, DesktopAccountState } from "../../account/account-state.ts";
-import type { MessageKey } from "../../core/messages/en.ts";
+import type { PageMessageKey } from "../page-data.ts";
 
 /** What the page reads of the account's published state. */
 export type AccountSnapshot = Pick<DesktopAccountState, "status" | "keyStatus" | "errorCode"> & {
@@ -7,19 +7,19 @@ export type AccountSnapshot = Pick<DesktopAccountState, "status" | "keyStatus" |
 };
 
 /** Faults of the local storage that a new sign-in can mend. */
-const RECOVERABLE: Readonly<Record<string, MessageKey>> = {
+const RECOVERABLE: Readonly<Record<string, PageMessageKey>> = {
   ACCOUNT_LOCAL_KEY_MISSING: "onboarding.account.ACCOUNT_LOCAL_KEY_MISSING",
   ACCOUNT_LOCAL_KEY_INVALID: "onboarding.account.ACCOUNT_LOCAL_KEY_INVALID",
   ACCOUNT_LOCAL_DATA_INVALID: "onboarding.account.ACCOUNT_LOCAL_DATA_INVALID",
 };
 
 export interface AccountView {
-  readonly login: MessageKey;
+  readonly login: PageMessageKey;
   readonly canLogIn: boolean;
   readonly canCancel: boolean;
   readonly canContinue: boolean;
   /** Null until the first state has come. */
-  readonly status: MessageKey | null;
+  readonly status: PageMessageKey | null;
   readonly name: string;
 }
 
@@ -42,13 +42,13 @@ export function loginAction(snapshot: AccountSnapshot | null): "reopen" | "retry
 }
 
 /** What to say when the sign-in button came to nothing. */
-export function loginFailure(snapshot: AccountSnapshot | null, message: string): MessageKey {
+export function loginFailure(snapshot: AccountSnapshot | null, message: string): PageMessageKey {
   if (message.includes("ACCOUNT_RECOVERY_FAILED")) return "onboarding.account.ACCOUNT_RECOVERY_FAILED";
   if (snapshot?.status !== "storage_unavailable") return "onboarding.account.unverified";
   return faultOf(snapshot) ?? "onboarding.account.storage_unavailable";
 }
 
-function faultOf(snapshot: AccountSnapshot | null): MessageKey | null {
+function faultOf(snapshot: AccountSnapshot | null): PageMessageKey | null {
   if (snapshot?.status !== "storage_unavailable") return null;
   return RECOVERABLE[snapshot.errorCode ?? ""] ?? null;
 }

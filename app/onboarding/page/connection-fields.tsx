@@ -55,7 +55,7 @@ export function ModelField({ setup }: SetupProps) {
         <Button
           id="edit-model"
           look="small"
-          label={texts.fmt("editModel")}
+          title={texts.fmt("editModel")}
           onPress={() => setup.editModel(true)}
         >
           <Icon path={PENCIL} />

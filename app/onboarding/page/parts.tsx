@@ -33,13 +33,14 @@ interface QuietButtonProps {
   readonly look?: string;
   readonly isOff?: boolean;
   readonly isBusy?: boolean;
-  readonly label?: string;
+  /** Names a button without words, and shows as its tooltip. */
+  readonly title?: string;
   readonly onPress: () => unknown;
   readonly children: ComponentChildren;
 }
 
 /** A button that keeps the keyboard while it is off, which a disabled one would lose. */
-export function Button({ id, look, isOff = false, isBusy, label, onPress, children }: QuietButtonProps) {
+export function Button({ id, look, isOff = false, isBusy, title, onPress, children }: QuietButtonProps) {
   return (
     <button
       type="button"
@@ -47,8 +48,7 @@ export function Button({ id, look, isOff = false, isBusy, label, onPress, childr
       class={look}
       aria-disabled={isOff}
       aria-busy={isBusy}
-      aria-label={label}
-      title={label}
+      title={title}
       onClick={() => {
         if (!isOff) onPress();
       }}

@@ -30,12 +30,12 @@ export function Scene() {
       </defs>
       <rect width="400" height="820" fill="url(#sky)" />
       <g class="stars">
-        <circle cx="58" cy="330" r="1.4" />
-        <circle cx="122" cy="392" r="1" />
-        <circle cx="196" cy="344" r="1.2" />
-        <circle cx="348" cy="318" r="1.3" />
-        <circle cx="370" cy="430" r="1" />
-        <circle cx="30" cy="452" r="1.1" />
+        <circle cx="58" cy="374" r="1.4" />
+        <circle cx="122" cy="436" r="1" />
+        <circle cx="196" cy="388" r="1.2" />
+        <circle cx="348" cy="362" r="1.3" />
+        <circle cx="370" cy="474" r="1" />
+        <circle cx="30" cy="496" r="1.1" />
       </g>
       <circle class="glow" cx="286" cy="470" r="76" />
       <circle class="light" cx="286" cy="470" r="42" />

@@ -1,7 +1,6 @@
 import type { PageBridge } from "../../bridge/page/desktop-bridge.ts";
-import type { MessageKey } from "../../core/messages/en.ts";
 import type { OnboardingProbeResult } from "../onboarding-results.ts";
-import type { OnboardingPageData } from "../page-data.ts";
+import type { OnboardingPageData, PageMessageKey } from "../page-data.ts";
 import { type AccountSnapshot, loginAction, loginFailure } from "./account.ts";
 import {
   currentSearchProvider,
@@ -57,7 +56,7 @@ export class Setup {
   isPaidSearchOpen = false;
 
   account: AccountSnapshot | null = null;
-  accountFailure: MessageKey | null = null;
+  accountFailure: PageMessageKey | null = null;
   isContinuing = false;
 
   /** The result of the last test; null when there is none for the form as it stands. */

@@ -1,12 +1,11 @@
 import type { DesktopLocaleId } from "../../core/languages.ts";
-import type { MessageKey } from "../../core/messages/en.ts";
 import type { SearchProviderCatalogEntry } from "../../profile/search-provider-catalog.ts";
 import {
   ONBOARDING_SCRIPT_MESSAGES,
   type ScriptMessageKey,
   SEARCH_PROVIDER_NOTE_MESSAGES,
 } from "../onboarding-messages.ts";
-import type { OnboardingPageData } from "../page-data.ts";
+import type { PageMessageKey, PageMessages } from "../page-data.ts";
 
 /** A text of the page's own with what is filled in, so that it can be told in another language later. */
 export interface Note {
@@ -17,19 +16,19 @@ export interface Note {
 /** Looks up the texts of one language, and takes the English ones where that language has none. */
 export class Texts {
   readonly locale: DesktopLocaleId;
-  readonly #messages: OnboardingPageData["messages"];
+  readonly #messages: PageMessages;
 
-  constructor(messages: OnboardingPageData["messages"], locale: string) {
+  constructor(messages: PageMessages, locale: string) {
     this.#messages = messages;
     this.locale = Object.hasOwn(messages, locale) ? (locale as DesktopLocaleId) : "en";
   }
 
   /** A text of the shell. */
-  readonly desktopMessage = (key: MessageKey): string =>
+  readonly desktopMessage = (key: PageMessageKey): string =>
     this.#messages[this.locale][key] || this.#messages.en[key] || key;
 
   /** The language that the text comes in, for whoever reads it aloud. */
-  languageOf(key: MessageKey): DesktopLocaleId {
+  languageOf(key: PageMessageKey): DesktopLocaleId {
     return this.#messages[this.locale][key] ? this.locale : "en";
   }
 

@@ -212,8 +212,8 @@ export const rooms: readonly Room[] = [
   },
   {
     name: "Set-up",
-    about: "Belongs to the window that greets a new user. This page is always refused.",
-    isMissing: true,
+    about:
+      "Belongs to the window that greets a new user. This page gets the defaults, and is refused the rest.",
     operations: {
       getOnboardingDefaults: ["What the form begins with."],
       probeOnboarding: ["Tries a key.", {}],
