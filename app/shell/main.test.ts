@@ -240,6 +240,25 @@ it("gives its first gateway what was saved by a window that the user closed mean
   expect(shell.setUp).toBeUndefined();
 });
 
+it("invites again once it is ready when the first window could not open, and starts anew with what is saved", async () => {
+  const page = join(runtime.directory, "onboarding.css");
+  rmSync(page);
+  const shell = start();
+  const hasFailed = () => shell.records.some(({ event }) => event === "onboarding_preboot_unavailable");
+  await vi.waitFor(() => expect(hasFailed()).toBe(true), TIMES);
+  writeFileSync(page, "");
+  await vi.waitFor(() => expect(shell.setUp?.isVisible).toBe(true), TIMES);
+  expect(await shell.ask("getGatewayStatus")).toMatchObject({ status: "ready" });
+  const payload = { provider: "anthropic", apiKey: "a-key", model: "a-model" };
+  const ready = shell.nextPhase("ready");
+  const saved = shell.setUp && shell.host.callBridge(shell.setUp.page, "saveOnboarding", [payload]);
+  expect(await saved).toEqual({ ok: true });
+  await ready;
+  expect(await shell.ask("getDesktopSettings")).toMatchObject({ provider: "anthropic", model: "a-model" });
+  expect(shell.records.filter(({ event }) => event === "gateway_spawned")).toHaveLength(2);
+  expect(shell.setUp).toBeUndefined();
+});
+
 it("opens the session of a link that it was started with", async () => {
   const shell = start({}, ["pellowmarsh", "pellowmarsh://open/session/abc"]);
   await shell.untilReady();
