@@ -1,5 +1,6 @@
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
+import { hostname } from "node:os";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { connectedUi } from "./control-ui.ts";
 import { type DevToolsPage, eventually } from "./devtools-page.ts";
@@ -113,6 +114,8 @@ it("keeps the gateway from every page, whatever it is called", async () => {
   for (const url of addresses) {
     expect(await act("first", "navigate", { url })).toMatchObject({ ok: false, code: "NAVIGATION_BLOCKED" });
   }
+  // Many computers find themselves under their own name.
+  addresses.push(`http://${hostname()}:${port}`);
   const query = addresses.map((address) => `reach=${encodeURIComponent(address)}`).join("&");
   await act("first", "navigate", { url: `${site.origin}/spy?${query}` });
   const answers = () => site.told.filter((told) => told.startsWith("/spy"));

@@ -48,6 +48,8 @@ export interface Storage {
    * the redirect as it was sent, "error" fails.
    */
   fetch(request: Request): Promise<Response>;
+  /** The addresses behind a host's name, as a page of this storage finds them. Fails when there are none. */
+  resolve(hostname: string): Promise<readonly string[]>;
 }
 
 export type RequestKind =

@@ -1,8 +1,12 @@
 /** No surface ever shows or calls the gateway: its API steers the agent, and pages are strangers. */
+import { isIP } from "node:net";
 import { BROWSER_BLANK_URL } from "../browser/browser-action-contract.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { nativeWorkbenchV2NetworkUrlAllowed } from "./surface-addresses.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+
+/** The engine holds the request until then. */
+const LOOKUP_TIMEOUT_MS = 1500;
 
 /** Whether a preview or browser tab may show the address as its document. */
 export function v2TopLevelNavigationAllowed(
@@ -32,6 +36,38 @@ export function isPrivilegedGatewayTarget(target: string, gateway: string | null
   const [askedHost, ownHost] = [normalizedUrlHostname(asked.hostname), normalizedUrlHostname(own.hostname)];
   if (protocol === own.protocol && askedHost === ownHost) return true;
   return isLoopbackUrlHostname(askedHost) && isLoopbackUrlHostname(ownHost);
+}
+
+/**
+ * The name to look up before a request may go: on the gateway's port, any name can turn out to stand for this computer. Null
+ * when the address itself tells where it leads.
+ */
+export function nameToLookUp(target: string, gateway: string | null): string | null {
+  if (!gateway || !URL.canParse(target) || !URL.canParse(gateway)) return null;
+  const [asked, own] = [new URL(target), new URL(gateway)];
+  const name = normalizedUrlHostname(asked.hostname);
+  if (!name || isIP(name) || effectiveHttpPort(asked) !== effectiveHttpPort(own)) return null;
+  return isLoopbackUrlHostname(own.hostname) ? name : null;
+}
+
+/** A name that is not found in time leads nowhere now, but may lead here a moment later. */
+export async function judgeName(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  name: string,
+): Promise<"allow" | "cancel"> {
+  let stopClock = () => {};
+  const tooLate = new Promise<readonly string[]>((resolve) => {
+    stopClock = manager.options.clock.after(LOOKUP_TIMEOUT_MS, () => resolve([]));
+  });
+  const found = record.previewSession.resolve(name).catch(() => []);
+  const addresses = await Promise.race([found, tooLate]);
+  stopClock();
+  if (addresses.some(isLoopbackUrlHostname)) {
+    manager.reportPrivilegedGatewayBlock(record, manager.options.getPrivilegedGatewayUrl() ?? "");
+    return "cancel";
+  }
+  return addresses.length > 0 ? "allow" : "cancel";
 }
 
 /** Once for each document, and without the address. */

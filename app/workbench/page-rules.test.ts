@@ -22,6 +22,28 @@ describe("where a page may go", () => {
     expect(page.navigate(`${alias}/c`)).toBe(true);
   });
 
+  it("is not to the gateway either by a name that only a look-up shows to be this computer's", async () => {
+    await bench.openTab("tab");
+    const page = bench.page("tab");
+    const names: Record<string, readonly string[]> = {
+      "stranger.test": ["203.0.113.1", "127.0.0.1"],
+      "my-computer": ["::1"],
+      "elsewhere.test": ["203.0.113.1"],
+    };
+    bench.host.answers.resolve = (name) => names[name] ?? Promise.reject(new Error("There is no such name."));
+    const ask = (host: string, port = new URL(GATEWAY).port) => {
+      const url = `http://${host}:${port}/api`;
+      return page.storage.judge({ id: 0, url, method: "GET", kind: "xhr", page, frame: page.topFrame });
+    };
+    expect(
+      await Promise.all(["stranger.test", "my-computer.", "elsewhere.test", "unknown"].map((n) => ask(n))),
+    ).toEqual(["cancel", "cancel", "allow", "cancel"]);
+    expect(await ask("my-computer", "3000")).toBe("allow");
+    expect(bench.told("tab", "blocked-action")).toEqual([
+      { action: "gateway", reason: "privileged-origin-isolated" },
+    ]);
+  });
+
   it("is refused to a frame's redirect, without ending what the page asks of the user", async () => {
     await bench.openTab("tab");
     const page = bench.page("tab");

@@ -1,5 +1,6 @@
 import type { Page } from "../platform/pages.ts";
 import type { Storage, StorageRequest, StorageRules } from "../platform/storage.ts";
+import { judgeName, nameToLookUp } from "./gateway-isolation.ts";
 import { NativeWorkbenchPdfResourcePolicy } from "./native-workbench-pdf-policy.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { frameShowsPdf } from "./pdf-viewer-frames.ts";
@@ -67,6 +68,8 @@ function judgeRequest(
   const isPrivileged = manager.isPrivilegedGatewayTarget(url);
   const isAllowed =
     !isPrivileged && nativeWorkbenchV2NetworkUrlAllowed(url, owner.mode, owner.expectedOrigin);
+  const name = isAllowed ? nameToLookUp(url, manager.options.getPrivilegedGatewayUrl()) : null;
+  if (name !== null) return judgeName(manager, owner, name);
   if (isAllowed || isOfPdfViewer) return "allow";
   if (isPrivileged) manager.reportPrivilegedGatewayBlock(owner, url);
   else if (owner.mode === "offline" && !owner.blockedNetworkReported) {

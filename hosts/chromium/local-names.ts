@@ -7,3 +7,13 @@ export const lookupLikeBrowser: LookupFunction = (hostname, options, answer) => 
   if (options.all) answer(null, [{ address: "127.0.0.1", family: 4 }]);
   else answer(null, "127.0.0.1", 4);
 };
+
+/** Every address that the same look-up finds. */
+export function resolveLikeBrowser(hostname: string): Promise<readonly string[]> {
+  return new Promise((resolve, reject) => {
+    lookupLikeBrowser(hostname, { all: true }, (error, found) => {
+      if (error) reject(error);
+      else resolve([found].flat().map((one) => (typeof one === "string" ? one : one.address)));
+    });
+  });
+}

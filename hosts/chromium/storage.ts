@@ -6,6 +6,7 @@ import type { CaptureSource, Storage, StorageRules, Storages } from "../../app/p
 import type { Browser } from "./browser.ts";
 import { type Certificate, makeCertificate } from "./certificate.ts";
 import type { ChromiumDownload } from "./download-item.ts";
+import { resolveLikeBrowser } from "./local-names.ts";
 import { NetworkFetch } from "./network-fetch.ts";
 import type { ChromiumPage } from "./page.ts";
 import { addressToBrowser } from "./private-addresses.ts";
@@ -151,6 +152,11 @@ export class ChromiumStorage implements Storage {
       cookies: () => this.#cookies(),
       mayAsk: (url, method) => this.requests.mayAsk(url, method),
     });
+  }
+
+  /** The proxy finds the servers, so it is asked in its way. */
+  resolve(hostname: string): Promise<readonly string[]> {
+    return resolveLikeBrowser(hostname);
   }
 
   async #makeContext(browser: Browser): Promise<string> {

@@ -237,4 +237,12 @@ export const storageScenarios: readonly Scenario[] = [
       site.close();
     },
   },
+  {
+    name: "a storage finds the addresses behind a name, and fails when there are none",
+    async run({ platform }) {
+      const storage = platform.storages.openStorage("names");
+      assert.ok((await storage.resolve("any.localhost")).includes("127.0.0.1"));
+      await assert.rejects(storage.resolve("nobody.invalid"));
+    },
+  },
 ];

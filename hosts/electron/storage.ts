@@ -76,6 +76,11 @@ export class ElectronStorage implements Storage {
         });
   }
 
+  async resolve(hostname: string): Promise<readonly string[]> {
+    const { endpoints } = await this.session.resolveHost(hostname);
+    return endpoints.map(({ address }) => address);
+  }
+
   /** The engine has one listener for this hook, so observers and the rule share it. */
   #hookRequests(): void {
     if (this.#isHooked) return;

@@ -44,6 +44,8 @@ export interface Answers {
   countMatches(text: string, page: Page): number | null;
   /** The network behind `storage.fetch`. */
   fetch(request: Request, storage: Storage): Promise<Response>;
+  /** The addresses behind a host's name. */
+  resolve(hostname: string): Later<readonly string[]>;
   /** An error text, or nothing. */
   openPath(path: string): Later<string>;
   captureSources(): Later<readonly CaptureSource[]>;
@@ -68,6 +70,10 @@ export function defaultAnswers(): Answers {
         throw new Error("net::ERR_INTERNET_DISCONNECTED");
       }
       return fetch(request);
+    },
+    resolve: (hostname) => {
+      if (/(^|\.)localhost$/.test(hostname)) return ["127.0.0.1"];
+      throw new Error("net::ERR_NAME_NOT_RESOLVED");
     },
     openPath: () => "",
     captureSources: () => [],

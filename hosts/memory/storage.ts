@@ -68,6 +68,10 @@ export class MemoryStorage implements Storage {
     return this.#world.answers.fetch(request, this);
   }
 
+  async resolve(hostname: string): Promise<readonly string[]> {
+    return this.#world.answers.resolve(hostname);
+  }
+
   serves(scheme: string): boolean {
     return this.#served.has(scheme);
   }
