@@ -1,9 +1,9 @@
 /** What the model proxy may know and use of the account. None of it is for pages. */
 import { randomBytes } from "node:crypto";
+import { equalToken } from "../core/equal-token.ts";
 import { AccountError } from "./account-error.ts";
 import type { AccountSource, MediaKind, MediaSource } from "./account-state.ts";
 import type { CindervaultAccount } from "./cindervault-account.ts";
-import { equalToken } from "./equal-token.ts";
 
 /** How the account stands, as the gateway reads it. The order of the members is that of the JSON text. */
 export interface AccountRuntimeState {

@@ -1,8 +1,8 @@
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { equalToken } from "../core/equal-token.ts";
 import type { CindervaultAccount } from "./cindervault-account.ts";
-import { equalToken } from "./equal-token.ts";
 import { CindervaultLoginResult } from "./login-result.ts";
 import type { LoginAttempt } from "./sign-in.ts";
 

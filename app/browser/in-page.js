@@ -3,6 +3,7 @@ export * from "./page/browser-pointer.ts";
 export * from "./page/element-words.ts";
 export * from "./page/look-at-frame.ts";
 export * from "./page/outline.ts";
+export * from "./page/plain-elements.ts";
 export * from "./page/read-text.ts";
 export * from "./page/scroll-containers.ts";
 export * from "./page/viewport.ts";

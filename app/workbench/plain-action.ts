@@ -1,11 +1,11 @@
 import type { BrowserRequestOf } from "../browser/browser-request.ts";
 import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
+import { findPlace, isReachedAt, type PlainPlace, prepareElement } from "../browser/in-page.js";
 import type { BrowserPointer, BrowserPointerUpdate, CurrentCheck } from "../browser/page-driver.ts";
 import { recordOf } from "../core/record.ts";
 import type { BrowserElementAnchor } from "./browser-anchors.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { keyStrokeOf } from "./plain-keys.ts";
-import { FIND_PLACE, IS_REACHED_AT, PREPARE_ELEMENT } from "./plain-page-scripts.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
 type ActRequest = BrowserRequestOf<"act">;
@@ -29,13 +29,13 @@ export async function performBrowserAction(
   if (anchor && point && (action === "click" || action === "hover")) {
     await input.moveTo(point);
     if (action === "click") {
-      const isReached = await input.call(anchor, IS_REACHED_AT, [point.x, point.y]);
+      const isReached = await input.call(anchor, isReachedAt, [point.x, point.y]);
       if (isReached !== true) throw unavailable("The element moved or became covered before the click.");
       await input.clickAt(point);
     }
   } else if (anchor) {
     const text = "text" in request ? request.text : "";
-    const isPrepared = await input.call(anchor, PREPARE_ELEMENT, [action, text], action === "select");
+    const isPrepared = await input.call(anchor, prepareElement, [action, text], action === "select");
     if (isPrepared !== true) throw unavailable("The element does not support this action.");
     if (action === "fill") await input.send("Input.insertText", { text });
   }
@@ -92,13 +92,13 @@ class PlainInput {
 
   async call(
     { objectId }: BrowserElementAnchor,
-    functionDeclaration: string,
+    work: object,
     values: readonly unknown[] = [],
     interacts = false,
   ): Promise<unknown> {
     const parameters = {
       objectId,
-      functionDeclaration,
+      functionDeclaration: `${work}`,
       arguments: values.map((value) => ({ value })),
       returnByValue: true,
       awaitPromise: true,
@@ -109,15 +109,14 @@ class PlainInput {
   }
 
   async findPlace(anchor: BrowserElementAnchor): Promise<Point> {
-    const place = await this.call(anchor, FIND_PLACE);
-    const { height, width, x, y } = (recordOf(place) ?? {}) as Partial<Record<string, number>>;
+    const place = (await this.call(anchor, findPlace)) as PlainPlace | undefined;
     if (place === "gone" || place === undefined) {
       throw new DesktopBrowserError("STALE_ELEMENT", "The selected element is no longer available.");
     }
-    if (x === undefined || y === undefined || !width || !height) {
+    if (place === "unavailable" || place.width <= 0 || place.height <= 0) {
       throw unavailable("The element is hidden, disabled, moving or covered.");
     }
-    return { x, y };
+    return { x: place.x, y: place.y };
   }
 
   async moveTo(point: Point): Promise<void> {

@@ -1,23 +1,21 @@
 import { randomUUID } from "node:crypto";
 import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
+import {
+  describeElements,
+  findElements,
+  type PlainDescription,
+  type PlainElement,
+} from "../browser/in-page.js";
 import type { CurrentCheck } from "../browser/page-driver.ts";
 import { recordOf } from "../core/record.ts";
 import { browserRoot, invalidateBrowserAnchors } from "./browser-anchors.ts";
 import { describeBrowserRecord } from "./browser-targets.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
-import { DESCRIBE_ELEMENTS, FIND_ELEMENTS } from "./plain-page-scripts.ts";
 import type { BrowserTargetDescription } from "./surface-events.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
 /** As many elements as one snapshot names. */
 const MAX_REFS = 160;
-
-interface PlainElement {
-  readonly tagName: string;
-  readonly role: string;
-  readonly name: string;
-  readonly disabled: boolean;
-}
 
 export interface BrowserPlainSnapshot extends BrowserTargetDescription {
   readonly text: string;
@@ -41,23 +39,22 @@ export async function snapshotBrowser(
   const objectGroup = `pellowmarsh-browser-${randomUUID()}`;
   record.browserObjectGroup = objectGroup;
   const { rootObjectId } = await browserRoot(manager, record, objectGroup);
-  const call = async (objectId: string, functionDeclaration: string, returnByValue: boolean) => {
-    const own = { objectId, functionDeclaration, returnByValue, objectGroup, silent: true };
+  const call = async (objectId: string, work: object, returnByValue: boolean) => {
+    const own = { objectId, functionDeclaration: `${work}`, returnByValue, objectGroup, silent: true };
     return recordOf(recordOf(await manager.cdpCommand(record, "Runtime.callFunctionOn", own))?.result);
   };
-  const listId = (await call(rootObjectId, FIND_ELEMENTS, false))?.objectId;
+  const listId = (await call(rootObjectId, findElements, false))?.objectId;
   if (typeof listId !== "string") {
     throw new DesktopBrowserError("SNAPSHOT_FAILED", "The browser snapshot is unavailable.");
   }
   const objectIds = await elementsOf(manager, record, listId);
-  const page = recordOf((await call(listId, DESCRIBE_ELEMENTS, true))?.value);
+  const page = (await call(listId, describeElements, true))?.value as PlainDescription | undefined;
   assertCurrent();
   if (record.annotationDocumentGeneration !== documentGeneration) {
     throw new DesktopBrowserError("PAGE_CHANGED", "The page navigated during inspection.");
   }
-  const elements = (page?.elements ?? []) as readonly PlainElement[];
   const refs = [...objectIds].flatMap(([index, objectId]) => {
-    const element = elements[index];
+    const element = page?.elements[index];
     if (!element) return [];
     const ref = `e-${randomUUID()}`;
     record.browserAnchors.set(ref, { objectId, documentGeneration });
@@ -65,7 +62,7 @@ export async function snapshotBrowser(
   });
   return {
     ...describeBrowserRecord(manager, record),
-    text: String(page?.text ?? ""),
+    text: page?.text ?? "",
     refs,
     truncated: refs.length === MAX_REFS,
     diagnostics: {

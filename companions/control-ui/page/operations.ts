@@ -146,7 +146,6 @@ export const rooms: readonly Room[] = [
   {
     name: "Browser control",
     about: "Lets the agent work in the pages that are open in the workbench.",
-    isMissing: true,
     operations: {
       getWorkbenchBrowserTarget: ["The name under which the agent finds a page.", { surfaceId: "example" }],
       captureWorkbenchScreenshot: ["A picture of the page.", { surfaceId: "example", targetRef: "" }],

@@ -47,6 +47,13 @@ export function StartPage({ workbench, tab, gateway }: Props) {
           about="A page that your agent has made, kept in memory and away from the network."
           open={() => workbench.openArtifact(tab, EXAMPLE_ARTIFACT.name, EXAMPLE_ARTIFACT.html)}
         />
+        {site && (
+          <Card
+            name="Borrow a drill"
+            about="Watch your agent search, fill in two pages, answer a question and fetch the receipt."
+            open={() => workbench.sendAgent(tab, "borrow a drill", site)}
+          />
+        )}
       </ul>
       {site && (
         <>

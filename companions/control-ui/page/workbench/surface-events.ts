@@ -38,13 +38,15 @@ export interface BlockedAction {
   readonly targetUrl?: string;
 }
 
+export interface OpenedPage extends Pick<PageState, "targetRef" | "title" | "url"> {
+  readonly sessionKey: string;
+}
+
 interface Details {
   readonly loading: undefined;
   readonly ready: undefined;
   readonly "navigation-state": PageState;
-  readonly "browser-opened": Pick<PageState, "targetRef" | "title" | "url"> & {
-    readonly sessionKey: string;
-  };
+  readonly "browser-opened": OpenedPage;
   readonly "browser-closed": unknown;
   readonly "find-state": {
     readonly findQuery: string;

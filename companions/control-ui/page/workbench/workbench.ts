@@ -4,7 +4,7 @@ import type { Gateway } from "../gateway.ts";
 import type { Navigation } from "../navigation.ts";
 import { focusField } from "./focus-field.ts";
 import { type Artifact, Preview } from "./preview.ts";
-import type { Download, Question, SurfaceEvent } from "./surface-events.ts";
+import type { Download, OpenedPage, Question, SurfaceEvent } from "./surface-events.ts";
 import { Tab } from "./tab.ts";
 
 interface Result {
@@ -189,6 +189,19 @@ export class Workbench {
     if (address !== undefined) void this.go(this.openTab(), address);
   }
 
+  /** The agent does something in a tab of its own, where the user can watch it and step in. */
+  async sendAgent({ session: sessionKey }: Tab, errand: string, site: string): Promise<void> {
+    const task = { sessionKey, taskId: crypto.randomUUID() };
+    await this.#desktop.call("setBrowserAutomationState", { ...task, active: true });
+    try {
+      await this.#gateway.ask("POST", "/api/companion/browse", { sessionKey, errand, site });
+    } catch (error) {
+      this.shown.notice = { text: `Your agent had to stop. ${messageOf(error)}` };
+    }
+    await this.#desktop.call("setBrowserAutomationState", { ...task, active: false });
+    this.#desktop.changed();
+  }
+
   async answer(tab: Tab, { requestId }: Question, allow: boolean): Promise<void> {
     this.#forget(tab, requestId);
     const response = { version: 4, surfaceId: tab.id, requestId, allow };
@@ -255,11 +268,8 @@ export class Workbench {
   #hear(event: SurfaceEvent): void {
     const tab = this.tabs.find(({ id }) => id === event.surfaceId);
     if (event.type === "browser-opened") {
-      const { sessionKey, ...page } = event.detail;
-      const opened = new Tab(event.surfaceId, { kind: "web" }, sessionKey, page);
-      opened.surface = "there";
-      this.tabs.splice(this.tabs.indexOf(this.shown) + 1, 0, opened);
-      this.shown = opened;
+      // The agent may want one shown that is here already.
+      this.shown = tab ?? this.#adopt(event.surfaceId, event.detail);
     }
     if (!tab) return;
     tab.hear(event);
@@ -273,6 +283,13 @@ export class Workbench {
     if (event.type === "permission-request") {
       setTimeout(() => this.#forget(tab, event.detail.requestId), PATIENCE_MS);
     }
+  }
+
+  #adopt(surfaceId: string, { sessionKey, ...page }: OpenedPage): Tab {
+    const opened = new Tab(surfaceId, { kind: "web" }, sessionKey, page);
+    opened.surface = "there";
+    this.tabs.splice(this.tabs.indexOf(this.shown) + 1, 0, opened);
+    return opened;
   }
 
   #forget(tab: Tab, requestId: string): void {
