@@ -1,14 +1,41 @@
 import { randomUUID } from "node:crypto";
-import { rename, rm, writeFile } from "node:fs/promises";
+import { open, rename, rm } from "node:fs/promises";
+import { setTimeout as sleep } from "node:timers/promises";
 
-/** Replaces a file whole: readers find the old text or the new one. The temporary file goes when the write fails. */
+const FIRST_WAIT_MS = 20;
+const LONGEST_WAIT_MS = 640;
+
+/**
+ * Replaces a file whole: readers find the old text or the new one, also after a power cut. The temporary file goes when the
+ * write fails.
+ */
 export async function atomicWriteFile(path: string, data: string | Uint8Array, mode: number): Promise<void> {
   const temporary = `${path}.${randomUUID()}.tmp`;
   try {
-    await writeFile(temporary, data, { mode, flag: "wx" });
-    await rename(temporary, path);
+    const file = await open(temporary, "wx", mode);
+    try {
+      await file.writeFile(data);
+      // A disk may otherwise keep the new name before the new text.
+      await file.sync();
+    } finally {
+      await file.close();
+    }
+    await replace(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
     throw error;
+  }
+}
+
+/** On Windows nobody can replace a file that a virus scanner or a backup just looks into. They are quick. */
+async function replace(temporary: string, path: string): Promise<void> {
+  for (let wait = FIRST_WAIT_MS; ; wait *= 2) {
+    try {
+      return await rename(temporary, path);
+    } catch (error) {
+      const { code } = error as NodeJS.ErrnoException;
+      if (!["EACCES", "EBUSY", "EPERM"].includes(code ?? "") || wait > LONGEST_WAIT_MS) throw error;
+    }
+    await sleep(wait);
   }
 }
