@@ -137,3 +137,47 @@ it("saves what is still owed before it is still, and says when it can't", async 
   await account.close();
   expect(test.saved.tokens).toBeNull();
 });
+
+it("is no reason to stay when the disk takes nothing, but nothing could be lost either", async () => {
+  const { account } = test;
+  test.beforeWrite = () => {
+    throw new Error("ENOSPC");
+  };
+  await test.signIn();
+  expect(account.state).toMatchObject({ status: "signed_out", errorCode: "ACCOUNT_STORAGE_UNAVAILABLE" });
+  expect(test.service.asked.at(-1)).toBe("DELETE session");
+  await account.close();
+});
+
+it("says how a sign-in ended that failed while the account was kept still", async () => {
+  const { account, service } = test;
+  await account.login();
+  const reply = service.hold(TOKEN);
+  const back = test.answer();
+  await reply.reached;
+  const pause = account.pauseForMaintenance();
+  reply.release(new Error("The network is gone."));
+  await back;
+  await pause.drained;
+  pause.resume();
+  await settle();
+  expect(account.state).toMatchObject({ status: "signed_out", errorCode: "ACCOUNT_NETWORK_UNAVAILABLE" });
+  service.heal();
+  expect((await account.login()).status).toBe("authorizing");
+});
+
+it("keeps the key when its check is broken off", async () => {
+  await test.signIn();
+  const { account, service } = test;
+  const { key } = test.saved;
+  const wallet = service.hold("GET wallet");
+  service.answer("GET managed-key", async () => {
+    await wallet.reached;
+    const pause = account.pauseForMaintenance();
+    wallet.release();
+    void pause.drained.then(() => pause.resume());
+    return { status: 401, body: JSON.stringify({ error: "ACCOUNT_TOKEN_EXPIRED" }) };
+  });
+  await account.verify(true);
+  expect(account.saved.key).toEqual(key);
+});

@@ -24,7 +24,13 @@ export async function drainOperations(account: CindervaultAccount): Promise<void
   await account.waitForWrites();
   const isSaveOwed = account.logoutPersistencePending || account.revocationPersistencePending;
   if (!isSaveOwed || account.isRecordUnread) return;
-  await account.persist();
+  try {
+    await account.persist();
+  } catch (error) {
+    // Without a session that is still to be ended, whatever is on disk lets nobody in. Nothing is lost by leaving it.
+    if (account.saved.pending.length > 0) throw error;
+    return;
+  }
   account.logoutPersistencePending = false;
   account.revocationPersistencePending = false;
 }

@@ -31,7 +31,7 @@ export async function loadKey(account: CindervaultAccount, epoch: number, isForc
     account.publish({ keyStatus: "ready", errorCode: null });
   } catch (error) {
     // A check that was broken off says nothing about the key.
-    if (!isCurrent() || account.closing) return;
+    if (!isCurrent() || account.admissionClosed) return;
     account.invalidate();
     account.saved.key = null;
     const errorCode = codeOf(error);

@@ -247,7 +247,8 @@ function finishLogin(
     try {
       await completeLogin(account, code, attempt);
     } catch (failure) {
-      if (isCurrent() && !account.admissionClosed) {
+      // Also while the account is kept still: nobody would say it later.
+      if (isCurrent() && !account.closing) {
         const status = account.saved.tokens ? "unverified" : "signed_out";
         account.publish({ status, errorCode: codeOf(failure), loginExpiresAt: null });
       }

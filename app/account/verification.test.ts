@@ -66,8 +66,11 @@ it("asks for a new sign-in when the service has ended the session, whatever stil
 });
 
 it("asks for a new sign-in when changed tokens can't be kept", async () => {
-  const { account } = test;
-  test.isDiskFull = true;
+  const { account, service } = test;
+  service.answer(TOKEN, (answer) => {
+    test.isDiskFull = true;
+    return answer;
+  });
   await expect(account.refreshTokens()).rejects.toThrow("ACCOUNT_STORAGE_UNAVAILABLE");
   expect(account.state).toMatchObject({
     status: "reauth_required",
@@ -77,6 +80,18 @@ it("asks for a new sign-in when changed tokens can't be kept", async () => {
   const next = test.restart();
   await next.initialize();
   expect(next.state.status).toBe("signed_out");
+});
+
+it("spends no tokens while the disk is full, and goes on with the same session afterwards", async () => {
+  const { account, clock, service } = test;
+  clock.shiftWall((account.saved.tokens?.expiresAt ?? 0) - clock.wall());
+  test.isDiskFull = true;
+  await account.verify(true);
+  expect(account.state).toMatchObject({ status: "unverified", errorCode: "ACCOUNT_STORAGE_UNAVAILABLE" });
+  expect(service.asked).toEqual([]);
+  test.isDiskFull = false;
+  await account.verify(true);
+  expect(account.state).toMatchObject({ status: "signed_in", keyStatus: "ready" });
 });
 
 it("keeps session and key through a failure that passes, but calls no model until it has passed", async () => {

@@ -15,6 +15,12 @@ export async function refreshTokens(account: CindervaultAccount): Promise<void> 
   const { epoch, saved } = account;
   const { tokens } = saved;
   if (!tokens) throw new AccountError("ACCOUNT_LOGIN_REQUIRED");
+  // The exchange spends the old tokens: on a disk that takes nothing just now, the session would be lost with them.
+  await account.persist().catch(() => {
+    throw new AccountError("ACCOUNT_STORAGE_UNAVAILABLE");
+  });
+  if (account.epoch !== epoch || account.saved.tokens !== tokens)
+    throw new AccountError("ACCOUNT_LOGIN_REQUIRED");
   const fresh = await account.exchange({ grant_type: "refresh_token", refresh_token: tokens.refreshToken });
   if (!isSameSession(fresh, tokens)) throw new AccountError("ACCOUNT_IDENTITY_MISMATCH");
   if (account.epoch !== epoch || account.saved.tokens !== tokens) {

@@ -19,7 +19,7 @@ export async function refreshWallet(account: CindervaultAccount, epoch: number):
     }
     account.publish({ wallet: readWallet(reply), walletStatus: "ready", walletErrorCode: null });
   } catch (error) {
-    if (!isCurrent() || account.closing) return;
+    if (!isCurrent() || account.admissionClosed) return;
     const walletStatus = account.state.wallet ? "stale" : "error";
     account.publish({ walletStatus, walletErrorCode: codeOf(error) });
     if (endsSession(error)) throw error;
