@@ -40,7 +40,8 @@ const pageAt = (path: string) =>
 /** The user clicks on the first element that has this text. */
 async function click(page: DevToolsPage, text: string): Promise<void> {
   const find = `[...document.querySelectorAll("a, button")].find((one) => one.textContent === ${JSON.stringify(text)})`;
-  await page.until(find);
+  // Its style sheet and the size of its place can come late, and move everything.
+  await page.until(`document.readyState === "complete" && innerWidth === 300 && ${find}`);
   // The engine drops what is pressed before the document has been on the screen.
   await page.until("performance.getEntriesByType('paint').length > 0");
   const place = await page.run<object>(`{
