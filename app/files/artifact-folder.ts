@@ -55,9 +55,8 @@ async function pruneArtifactCache(folder: string, isInUse: (path: string) => boo
   await Promise.all(
     names
       .map((name) => join(folder, name))
-      .filter((path) => !isInUse(path))
       .map(async (path) => {
-        if (await isOld(path)) await unlink(path).catch(() => {});
+        if ((await isOld(path)) && !isInUse(path)) await unlink(path).catch(() => {});
       }),
   );
 }
