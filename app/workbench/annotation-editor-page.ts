@@ -72,14 +72,15 @@ textarea:read-only { color: var(--muted); }
 ::placeholder { color: var(--muted); opacity: 1; }
 footer { display: flex; flex: none; align-items: center; gap: 6px; height: 32px; }
 #annotation-newline-hint {
+  display: -webkit-box;
   flex: 1;
   min-width: 0;
   overflow: hidden;
   color: var(--muted);
   font-size: 11px;
   line-height: 14px;
-  text-overflow: ellipsis;
-  white-space: nowrap;
+  -webkit-box-orient: vertical;
+  -webkit-line-clamp: 2;
 }
 button {
   flex: none;
@@ -122,7 +123,6 @@ button:focus-visible { outline: 2px solid var(--accent); outline-offset: 1px; }
 [data-editor="2"] footer { display: none; height: auto; min-height: 28px; }
 [data-editor="2"] form[data-expanded] { gap: 8px; padding-bottom: 9px; }
 [data-editor="2"] [data-expanded] footer { display: flex; }
-[data-editor="2"] #annotation-newline-hint { white-space: normal; }
 [data-editor="2"] button[type="submit"] { width: 28px; padding: 0; font-size: 17px; line-height: 26px; }
 [data-editor="2"] [aria-busy="true"] button[type="submit"] { animation: wait 1.1s ease-in-out 0.3s infinite alternate; }
 @keyframes wait { to { opacity: 0.8; } }

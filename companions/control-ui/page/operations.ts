@@ -118,7 +118,6 @@ export const rooms: readonly Room[] = [
   {
     name: "Annotations",
     about: "Notes on places in a page, written over the page itself.",
-    isMissing: true,
     operations: {
       getArtifactAnnotationCapabilities: ["Which notes this desktop can take."],
       setArtifactAnnotationMode: ["Lets the user pick a place.", { ...surface, enabled: true }],

@@ -4,6 +4,7 @@ import { Bars } from "../workbench/bars.tsx";
 import { Downloads } from "../workbench/downloads.tsx";
 import { newTab, PRIMARY, press } from "../workbench/keys.ts";
 import { Menu, type MenuItem } from "../workbench/menu.tsx";
+import { NotesPanel } from "../workbench/notes-panel.tsx";
 import { ProblemPage } from "../workbench/problem-page.tsx";
 import { Stage } from "../workbench/stage.tsx";
 import { StartPage } from "../workbench/start-page.tsx";
@@ -32,13 +33,16 @@ export function WorkbenchView({ gateway, workbench }: ViewProps) {
         <Menu items={menuItems(workbench)} isOpen={isMenuOpen} open={openMenu} />
       </Toolbar>
       <Bars workbench={workbench} tab={tab} />
-      <Stage workbench={workbench} isCovered={isMenuOpen}>
-        {tab.isEmpty ? (
-          <StartPage workbench={workbench} tab={tab} gateway={gateway} />
-        ) : (
-          hasFailed && <ProblemPage workbench={workbench} tab={tab} />
-        )}
-      </Stage>
+      <div class="page-and-notes">
+        <Stage workbench={workbench} isCovered={isMenuOpen}>
+          {tab.isEmpty ? (
+            <StartPage workbench={workbench} tab={tab} gateway={gateway} />
+          ) : (
+            hasFailed && <ProblemPage workbench={workbench} tab={tab} />
+          )}
+        </Stage>
+        <NotesPanel notes={workbench.notes} tab={tab} />
+      </div>
       <Downloads workbench={workbench} />
     </div>
   );

@@ -8,6 +8,7 @@ const SHAPES = {
   less: "M3 8h10",
   up: "m3 10 5-5 5 5",
   down: "m3 6 5 5 5-5",
+  note: "M13.5 7.5V4.5a2 2 0 0 0-2-2h-7a2 2 0 0 0-2 2v5a2 2 0 0 0 2 2v2.5l3-2.5M5.5 5.7h5M5.5 8.3h2M9.5 9.5l5 1.8-2.2 1-1 2.2z",
   more: "M3 8h.01M8 8h.01M13 8h.01",
   artifact: "m8 2 5.5 3v6L8 14l-5.5-3V5zm0 6v6m0-6 5.5-3M8 8 2.5 5",
 } as const;
@@ -24,11 +25,13 @@ interface IconButtonProps {
   readonly icon: keyof typeof SHAPES;
   readonly label: string;
   readonly disabled?: boolean;
+  /** Of a button that switches something on and off. */
+  readonly pressed?: boolean;
   readonly run: () => void;
 }
 
 /** Says in a hint what it does. One that is disabled keeps the focus. */
-export function IconButton({ icon, label, disabled, run }: IconButtonProps) {
+export function IconButton({ icon, label, disabled, pressed, run }: IconButtonProps) {
   return (
     <button
       type="button"
@@ -36,6 +39,7 @@ export function IconButton({ icon, label, disabled, run }: IconButtonProps) {
       aria-label={label}
       title={label}
       aria-disabled={disabled}
+      aria-pressed={pressed}
       onClick={() => !disabled && run()}
     >
       <Icon of={icon} />

@@ -18,7 +18,7 @@ export function press(workbench: Workbench, event: KeyboardEvent): boolean {
 }
 
 function commands(workbench: Workbench): Readonly<Record<string, () => unknown>> {
-  const { shown, tabs } = workbench;
+  const { notes, shown, tabs } = workbench;
   const address = () => focusField("address");
   const back = () => workbench.act(shown, "back");
   const forward = () => workbench.act(shown, "forward");
@@ -47,6 +47,7 @@ function commands(workbench: Workbench): Readonly<Record<string, () => unknown>>
     "Ctrl+Shift+Tab": previous,
     "Ctrl+PageDown": next,
     "Ctrl+PageUp": previous,
+    ...(notes.pickingIn === shown.id && { Escape: () => notes.pick(shown, false) }),
   };
 }
 

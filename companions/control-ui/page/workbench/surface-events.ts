@@ -36,6 +36,22 @@ export interface BlockedAction {
   readonly action: string;
   readonly reason: string;
   readonly targetUrl?: string;
+  readonly code?: string;
+}
+
+/** Something on a page that the user has pointed at. */
+export interface Selection {
+  readonly selectionId: string;
+  readonly tagName: string;
+  readonly selectionText: string;
+  /** With these two it is found again. */
+  readonly targetRef: string;
+  readonly locatorHint: string;
+}
+
+interface Writing {
+  readonly annotationId: string;
+  readonly body: string;
 }
 
 export interface OpenedPage extends Pick<PageState, "targetRef" | "title" | "url"> {
@@ -61,6 +77,12 @@ interface Details {
   readonly "missing-resource": unknown;
   readonly "capability-expired": undefined;
   readonly "blocked-action": BlockedAction;
+  readonly "annotation-picker-state": { readonly enabled: boolean };
+  readonly "annotation-selected": { readonly selection: Selection };
+  readonly "annotation-draft-change": Writing;
+  readonly "annotation-record-current": Writing;
+  readonly "annotation-cancel": { readonly annotationId: string; readonly reason: string };
+  readonly "annotation-overlay-fallback": { readonly annotationId: string };
   readonly error: { readonly message: string };
   readonly crashed: { readonly reason: string };
   readonly unresponsive: unknown;

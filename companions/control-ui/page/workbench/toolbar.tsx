@@ -3,6 +3,7 @@ import { useState } from "preact/hooks";
 import { Button } from "../controls.tsx";
 import { addressFrom } from "./address.ts";
 import { IconButton } from "./icon.tsx";
+import { NoteButton } from "./notes-panel.tsx";
 import type { Tab } from "./tab.ts";
 import type { Workbench } from "./workbench.ts";
 
@@ -37,6 +38,7 @@ export function Toolbar({ workbench, tab, children }: Props & { readonly childre
       ) : (
         <Whence tab={tab} />
       )}
+      <NoteButton notes={workbench.notes} tab={tab} />
       {children}
     </div>
   );

@@ -3,6 +3,7 @@ import type { Desktop } from "../desktop.ts";
 import type { Gateway } from "../gateway.ts";
 import type { Navigation } from "../navigation.ts";
 import { focusField } from "./focus-field.ts";
+import { Notes } from "./notes.ts";
 import { type Artifact, Preview } from "./preview.ts";
 import type { Download, OpenedPage, Question, SurfaceEvent } from "./surface-events.ts";
 import { Tab } from "./tab.ts";
@@ -28,6 +29,7 @@ const CLOSED_TABS = 10;
 export class Workbench {
   readonly tabs: Tab[] = [];
   shown: Tab;
+  readonly notes: Notes;
   readonly #desktop: Desktop;
   readonly #gateway: Gateway;
   readonly #navigation: Navigation;
@@ -41,6 +43,7 @@ export class Workbench {
     this.#gateway = gateway;
     this.#navigation = navigation;
     this.shown = this.#add();
+    this.notes = new Notes(desktop, (id) => this.tabs.find((tab) => tab.id === id));
     desktop.listen<SurfaceEvent>("onWorkbenchSurfaceEvent", (event) => this.#hear(event));
   }
 

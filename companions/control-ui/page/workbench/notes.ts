@@ -1,0 +1,176 @@
+import type { Desktop } from "../desktop.ts";
+import { chosenTheme } from "../theme.ts";
+import { focusField } from "./focus-field.ts";
+import type { Selection, SurfaceEvent } from "./surface-events.ts";
+import type { Tab } from "./tab.ts";
+
+/** What the user has written about something on a page. */
+export interface Note {
+  readonly id: string;
+  readonly tabId: string;
+  readonly selection: Selection;
+  /** The page that it is about. */
+  readonly url: string;
+  /** Of a preview, whose address changes: its page alone. */
+  readonly pagePath?: string;
+  readonly body: string;
+}
+
+interface Result {
+  readonly ok: boolean;
+  readonly message?: string;
+}
+
+/** Whoever saves a note points at the next thing at once; Escape ends that. */
+export class Notes {
+  all: readonly Note[] = [];
+  /** The tab in which the user may point at something. */
+  pickingIn: string | null = null;
+  /** What is being written. It is kept until it is saved or given up, whatever becomes of the page. */
+  draft: Note | null = null;
+  /** The desktop's editor is not there for the draft, so this page has a field for it. */
+  isDraftHere = false;
+  problem = "";
+  readonly #desktop: Desktop;
+  readonly #tabOf: (id: string) => Tab | undefined;
+
+  constructor(desktop: Desktop, tabOf: (id: string) => Tab | undefined) {
+    this.#desktop = desktop;
+    this.#tabOf = tabOf;
+    desktop.listen<SurfaceEvent>("onWorkbenchSurfaceEvent", (event) => this.#hear(event));
+  }
+
+  of(tab: Tab): readonly Note[] {
+    return this.all.filter(({ tabId }) => tabId === tab.id);
+  }
+
+  async pick(tab: Tab, enabled: boolean): Promise<void> {
+    // There is room for the notes before the user points, so that the page does not move then.
+    this.pickingIn = enabled ? tab.id : null;
+    this.problem = "";
+    this.#desktop.changed();
+    const answer = await this.#ask("setArtifactAnnotationMode", tab.id, { enabled });
+    if (answer.ok) return;
+    if (enabled) this.pickingIn = null;
+    this.problem = answer.message ?? "";
+    this.#desktop.changed();
+  }
+
+  write(body: string): void {
+    if (this.draft) this.draft = { ...this.draft, body };
+    this.#desktop.changed();
+  }
+
+  /** Of the draft in this page's own field. */
+  async save(): Promise<void> {
+    const { draft } = this;
+    if (!draft?.body.trim()) return;
+    this.all = [...this.all, draft];
+    await this.giveUp();
+  }
+
+  async giveUp(): Promise<void> {
+    const { draft } = this;
+    this.draft = null;
+    this.isDraftHere = false;
+    this.#desktop.changed();
+    if (!draft) return;
+    await this.#ask("closeArtifactAnnotationOverlay", draft.tabId, { annotationId: draft.id });
+  }
+
+  remove(note: Note): void {
+    this.all = this.all.filter((one) => one !== note);
+    this.#desktop.changed();
+  }
+
+  /** Shows the element again that the note is about. */
+  async find({ pagePath, selection, tabId }: Note): Promise<void> {
+    const { locatorHint, targetRef } = selection;
+    const request = { surfaceId: tabId, targetRef, locatorHint, ...(pagePath && { pagePath }) };
+    await this.#desktop.call("focusWorkbenchAnnotation", request);
+  }
+
+  #hear(event: SurfaceEvent): void {
+    const { surfaceId } = event;
+    switch (event.type) {
+      case "annotation-picker-state":
+        if (event.detail.enabled) this.pickingIn = surfaceId;
+        else if (this.pickingIn === surfaceId) this.pickingIn = null;
+        break;
+      case "escape":
+        if (this.pickingIn === surfaceId) void this.#endPicking(surfaceId);
+        break;
+      case "blocked-action":
+        if (event.detail.action !== "annotation-picker" || this.pickingIn !== surfaceId) break;
+        this.problem = "Nothing can be written about that. Try something beside it.";
+        if (event.detail.code) this.pickingIn = null;
+        break;
+      case "annotation-selected":
+        this.pickingIn = null;
+        void this.#begin(surfaceId, event.detail.selection);
+        break;
+      case "annotation-draft-change":
+        if (event.detail.annotationId === this.draft?.id) this.write(event.detail.body);
+        break;
+      case "annotation-record-current":
+        void this.#record(event.detail.annotationId, event.detail.body);
+        break;
+      case "annotation-cancel":
+        if (event.detail.annotationId !== this.draft?.id) break;
+        if (event.detail.reason === "user-cancelled" || !this.draft.body.trim()) void this.giveUp();
+        else this.#takeOver("The page has changed. What you wrote is still here.");
+        break;
+      case "annotation-overlay-fallback":
+        if (event.detail.annotationId === this.draft?.id) this.#takeOver("Write your note here.");
+        break;
+    }
+  }
+
+  async #endPicking(tabId: string): Promise<void> {
+    const tab = this.#tabOf(tabId);
+    if (tab) await this.pick(tab, false);
+  }
+
+  async #begin(tabId: string, selection: Selection): Promise<void> {
+    // What still stands in this page's field is not lost for it.
+    if (this.draft?.body.trim()) this.all = [...this.all, this.draft];
+    this.isDraftHere = false;
+    const { content, page } = this.#tabOf(tabId) ?? {};
+    const url = page?.url ?? "";
+    const pagePath = decodeURIComponent(URL.canParse(url) ? new URL(url).pathname.slice(1) : "");
+    const id = crypto.randomUUID();
+    this.draft = { id, tabId, selection, url, ...(content?.kind === "preview" && { pagePath }), body: "" };
+    this.problem = "";
+    this.#desktop.changed();
+    const own = { selectionId: selection.selectionId, annotationId: id, overlayEditorVersion: 2 };
+    const editorState = { batchCount: 0, busy: false, theme: chosenTheme() };
+    const answer = await this.#ask("showArtifactAnnotationOverlay", tabId, { ...own, editorState });
+    if (!answer.ok && this.draft?.id === id) this.#takeOver("Write your note here.");
+  }
+
+  /** The picker is on again before the editor goes. Where that fails, the note is saved all the same. */
+  async #record(annotationId: string, body: string): Promise<void> {
+    const { draft } = this;
+    if (draft?.id !== annotationId) return;
+    this.all = [...this.all, { ...draft, body }];
+    this.draft = null;
+    this.#desktop.changed();
+    const request = { annotationId, rearm: true };
+    const answer = await this.#ask("closeArtifactAnnotationOverlay", draft.tabId, request);
+    if (answer.ok) return;
+    await this.#ask("closeArtifactAnnotationOverlay", draft.tabId, { annotationId });
+    this.pickingIn = null;
+    this.#desktop.changed();
+  }
+
+  #takeOver(why: string): void {
+    this.isDraftHere = true;
+    this.problem = why;
+    this.#desktop.changed();
+    focusField("note");
+  }
+
+  #ask(operation: string, surfaceId: string, more: object = {}): Promise<Result> {
+    return this.#desktop.call<Result>(operation, { version: 4, surfaceId, ...more });
+  }
+}

@@ -1,0 +1,181 @@
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import { connectedUi, openView, pressButton } from "./control-ui.ts";
+import { DevToolsPage, eventually } from "./devtools-page.ts";
+import { Desk, type RunningApplication } from "./running-application.ts";
+import { Surfaces } from "./surfaces.ts";
+
+/** The user points at something on a page and writes what to change. */
+
+/** Its title has something before it that is no element, and its box keeps its button to itself. */
+const PAGE = `<!doctype html><meta charset="utf-8"><title>Tides</title>
+<style>
+  body { margin: 0; height: 3000px; font: 16px sans-serif; }
+  h1, my-box { display: block; width: 200px; height: 60px; margin: 40px; }
+  h1::before { content: "now "; }
+</style>
+<h1>High water</h1><my-box></my-box>
+<script>
+  const inside = '<button style="width: 200px; height: 60px">Inside</button>';
+  document.querySelector("my-box").attachShadow({ mode: "closed" }).innerHTML = inside;
+  onclick = () => document.title = "clicked";
+</script>`;
+
+let site: Server;
+let url: string;
+let desk: Desk;
+let application: RunningApplication;
+let ui: DevToolsPage;
+let surfaces: Surfaces;
+
+beforeAll(async () => {
+  site = createServer((_request, response) => response.setHeader("content-type", "text/html").end(PAGE));
+  await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
+  url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+  desk = new Desk();
+  application = await desk.launch();
+  ui = await connectedUi(application);
+  surfaces = await Surfaces.of(ui);
+  await openView(ui, "/sessions");
+});
+afterAll(async () => {
+  site.close();
+  site.closeAllConnections();
+  await desk.clear();
+});
+
+const embedded = (address: RegExp) => DevToolsPage.find(application.port + 1, address);
+const count = async (type: string) => (await surfaces.all(type)).length;
+const last = async (type: string) => (await surfaces.all(type)).at(-1)?.detail ?? {};
+const press = async (key: string, windowsVirtualKeyCode: number, text?: string) => {
+  for (const type of ["keyDown", "keyUp"]) {
+    await ui.send("Input.dispatchKeyEvent", { type, key, code: key, windowsVirtualKeyCode, text });
+  }
+};
+const pressEnter = () => press("Enter", 13, "\r");
+
+/** Where the Control UI leaves room for the page. */
+const stage = () =>
+  ui.run<{ x: number; y: number }>(
+    "{ const { x, y } = document.querySelector('.stage').getBoundingClientRect(); ({ x, y }) }",
+  );
+
+/** The user clicks there in the page, and the editor comes up with the keyboard. */
+async function pointAt(x: number, y: number): Promise<Readonly<Record<string, unknown>>> {
+  const before = await count("annotation-selected");
+  const { x: left, y: top } = await stage();
+  const place = { x: left + x, y: top + y };
+  await ui.send("Input.dispatchMouseEvent", { ...place, type: "mouseMoved" });
+  for (const type of ["mousePressed", "mouseReleased"]) {
+    await ui.send("Input.dispatchMouseEvent", { ...place, button: "left", clickCount: 1, type });
+  }
+  await eventually("a selection", async () => (await count("annotation-selected")) > before);
+  const editor = await embedded(/^data:text\/html/);
+  await editor.until("document.hasFocus() && document.activeElement.id === 'annotation-body'");
+  return (await last("annotation-selected")).selection as Readonly<Record<string, unknown>>;
+}
+
+async function startPointing(): Promise<void> {
+  const before = await count("annotation-picker-state");
+  await ui.run(`document.querySelector('[aria-label^="Write about"]').click()`);
+  await eventually("the picker", async () => (await count("annotation-picker-state")) > before);
+}
+const isArmed = () => ui.until(`document.querySelector('[aria-label^="Write about"][aria-pressed=true]')`);
+
+/** The editor's place in the window, from what the host draws there. */
+async function editorPlace(): Promise<{ readonly left: number; readonly top: number }> {
+  await ui.send("DOM.enable");
+  const parameters = { depth: -1, pierce: true };
+  const { nodes } = (await ui.send("DOM.getFlattenedDocument", parameters)) as {
+    nodes: { nodeName: string; attributes?: string[] }[];
+  };
+  const styles = nodes.filter(({ nodeName }) => nodeName === "CANVAS").map((node) => String(node.attributes));
+  const style = styles.find((text) => text.includes("width: 352px")) ?? "";
+  const read = (name: string) => Number(new RegExp(`\\b${name}: (-?[\\d.]+)px`).exec(style)?.[1]);
+  return { left: read("left"), top: read("top") };
+}
+
+it("takes one note after the other on a web page, and finds their elements again", async () => {
+  await ui.run("document.querySelector('#address').focus()");
+  await ui.send("Input.insertText", { text: url });
+  await pressEnter();
+  await eventually("the page", async () => {
+    const { pageState, title } = await last("navigation-state");
+    return pageState === "ready" && title === "Tides";
+  });
+  await startPointing();
+  expect(await pointAt(50, 50)).toMatchObject({ tagName: "h1", selectionText: "High water" });
+  await ui.send("Input.insertText", { text: "Say when it is" });
+  await pressEnter();
+  await isArmed();
+
+  expect(await pointAt(60, 160)).toMatchObject({ tagName: "my-box" });
+  await ui.send("Input.insertText", { text: "Larger" });
+  await pressEnter();
+  await isArmed();
+  await press("Escape", 27);
+  await ui.until("!document.querySelector('[aria-pressed=true]')");
+  expect(
+    await ui.run("[...document.querySelectorAll('.notes li span')].map((one) => one.textContent)"),
+  ).toEqual(["Say when it is", "Larger"]);
+
+  const page = await embedded(new RegExp(`^${url}$`));
+  await page.run("scrollTo(0, 2000)");
+  await ui.run("document.querySelector('.notes li button').click()");
+  await page.until("scrollY === 0");
+  // None of the clicks has reached the page.
+  expect(await page.run("document.title")).toBe("Tides");
+});
+
+it("stays beside the element while the page scrolls and zooms, whatever is being composed", async () => {
+  await startPointing();
+  await pointAt(60, 160);
+  const editor = await embedded(/^data:text\/html/);
+  await editor.run("addEventListener('compositionend', () => document.title = 'ended')");
+  await editor.send("Input.imeSetComposition", { text: "なみ", selectionStart: 2, selectionEnd: 2 });
+  await editor.until("document.querySelector('#annotation-submit').disabled");
+  const before = await editorPlace();
+  const drafts = await count("annotation-draft-change");
+
+  const page = await embedded(new RegExp(`^${url}$`));
+  await page.run("scrollTo(0, 50)");
+  await eventually("the editor further up", async () => (await editorPlace()).top === before.top - 50);
+  await ui.run("document.querySelector('[aria-label=Larger]').click()");
+  await eventually("the editor further right", async () => (await editorPlace()).left > before.left);
+  expect(await editor.run("document.title")).toBe("Artifact annotation");
+  expect(await count("annotation-draft-change")).toBe(drafts);
+
+  await editor.send("Input.insertText", { text: "波" });
+  await eventually("the draft", async () => (await last("annotation-draft-change")).body === "波");
+});
+
+it("keeps what was written when the page goes, in a field of the Control UI", async () => {
+  const page = await embedded(new RegExp(`^${url}$`));
+  await page.run("document.querySelector('my-box').remove()");
+  await ui.until("document.querySelector('#note')?.value === '波'");
+  await ui.until("document.activeElement.id === 'note'");
+  await pressEnter();
+  await ui.until("document.querySelectorAll('.notes li').length === 3");
+});
+
+it("takes a note on a live preview, and finds its element again", async () => {
+  await ui.run(`document.querySelector('[aria-label="New tab"]').click()`);
+  await pressButton(ui, "A live preview");
+  await eventually("the preview", async () => {
+    const { pageState, url: address } = await last("navigation-state");
+    return pageState === "ready" && address !== url;
+  });
+  const page = await embedded(/^http:\/\/p-/);
+  const { x, y } = await page.run<{ x: number; y: number }>(
+    "{ const { x, y } = document.querySelector('h1').getBoundingClientRect(); ({ x: x + 5, y: y + 5 }) }",
+  );
+  await startPointing();
+  expect(await pointAt(x, y)).toMatchObject({ tagName: "h1" });
+  await ui.send("Input.insertText", { text: "Shorter" });
+  await pressEnter();
+  await isArmed();
+  await page.run("document.body.style.height = '3000px', scrollTo(0, 2000)");
+  await ui.run("document.querySelector('.notes li button').click()");
+  await page.until("scrollY === 0");
+});
