@@ -33,6 +33,8 @@ export function configurePageContents(
   page.pressed.listen(() => {
     record.lastTrustedGestureAt = manager.options.clock.wall();
     record.pressMayOpenWindow = true;
+    record.downloadsOfPress = 0;
+    record.unansweredSignIns = 0;
     record.revisionInteracted = true;
   });
   page.keyPressed.listen((press) => keyPressed(manager, record, press));

@@ -91,6 +91,29 @@ it("asks three times for one door, and then lets the site say what it has for st
   expect(signInWindow()?.isVisible).toBe(true);
 });
 
+it("does not let a page go on asking under ever new names when nobody answers", async () => {
+  let door = 0;
+  const shut = async () => {
+    let windows = 0;
+    for (let attempt = 0; attempt < 5; attempt++) {
+      const { answer } = await ask({ realm: `Door ${++door}` });
+      windows += Number(signInWindow() !== undefined);
+      // One is closed by the user, and the next by the page itself, which goes elsewhere.
+      if (attempt % 2 === 0) signInWindow()?.close();
+      else bench.page("tab").navigate(`${SITE}${door}`);
+      expect(await answer).toBeNull();
+      await settle();
+    }
+    return windows;
+  };
+  expect(await shut()).toBe(3);
+  bench.page("tab").press("Enter");
+  expect(await shut()).toBe(3);
+  await bench.navigate("tab", "reload");
+  await ask();
+  expect(signInWindow()?.isVisible).toBe(true);
+});
+
 it("takes one question at a time, and only those that it can answer", async () => {
   expect(await (await ask({ scheme: "digest" })).answer).toBeNull();
   expect(await (await ask({ url: "https://me:secret@site.test/" })).answer).toBeNull();

@@ -16,7 +16,10 @@ export interface NativeWorkbenchPendingAuthentication {
   finish(credentials: Credentials): void;
 }
 
-/** Windows for one question, before the page has brought a document. */
+/**
+ * Windows for one question, before the page has brought a document; and windows in a row that nobody fills in, whatever they
+ * ask for. The window keeps the user from everything else, and a page can invent as many questions as it likes.
+ */
 const NATIVE_WORKBENCH_MAX_AUTH_ATTEMPTS = 3;
 const NATIVE_WORKBENCH_AUTH_TIMEOUT_MS = 30_000;
 const MAX_REALM = 512;
@@ -46,7 +49,7 @@ export async function answerLogin(
   const key = challengeKey(question);
   const attempts = (record.authenticationAttempts.get(key) ?? 0) + 1;
   record.authenticationAttempts.set(key, attempts);
-  if (attempts > NATIVE_WORKBENCH_MAX_AUTH_ATTEMPTS) {
+  if (Math.max(attempts, record.unansweredSignIns + 1) > NATIVE_WORKBENCH_MAX_AUTH_ATTEMPTS) {
     return refuse(target.origin, "authentication-attempt-limit");
   }
   return promptForBasicAuthentication(manager, record, {
@@ -84,6 +87,7 @@ function promptForBasicAuthentication(
       finish(credentials) {
         if (record.pendingAuthentication !== prompt) return;
         record.pendingAuthentication = null;
+        if (credentials) record.unansweredSignIns = 0;
         stopClock();
         answer(credentials);
         window.destroy();
@@ -95,6 +99,7 @@ function promptForBasicAuthentication(
       stopClock = clock.after(authenticationTimeoutMs, cancel);
     };
     record.pendingAuthentication = prompt;
+    record.unansweredSignIns += 1;
     startClock();
     for (const wake of [...record.browserBlockerWaiters]) wake();
     // Who is typing has not left.

@@ -47,7 +47,10 @@ export async function navigateSurface(
   }
   if (!LOOKS.includes(action)) manager.cancelPendingAuthentication(record);
   if (MOVES.includes(action)) manager.rejectPendingPermissions(record);
-  if (!LEAVING_ALONE.includes(action)) record.authenticationAttempts.clear();
+  if (!LEAVING_ALONE.includes(action)) {
+    record.authenticationAttempts.clear();
+    record.unansweredSignIns = 0;
+  }
   try {
     const result = await run(manager, record, request, options);
     if (result) return result;

@@ -105,6 +105,8 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   lastTrustedGestureAt = 0;
   /** That press has not opened a window yet. */
   pressMayOpenWindow = false;
+  /** How many files the page has offered since. */
+  downloadsOfPress = 0;
   /** Each is told once for a document. */
   missingResourceReported = false;
   blockedNetworkReported = false;
@@ -161,6 +163,8 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   readonly pendingPermissions = new Map<string, PendingPermission>();
   pendingAuthentication: NativeWorkbenchPendingAuthentication | null = null;
   readonly authenticationAttempts = new Map<string, number>();
+  /** Sign-in windows that nobody has filled in since the user last did something here. */
+  unansweredSignIns = 0;
   isAskingAboutLink = false;
 
   // The revisions of a working preview

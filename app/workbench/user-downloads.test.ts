@@ -77,6 +77,15 @@ it("saves what the user has clicked, and nothing that a page starts by itself", 
   expect(await open("other")).toMatchObject({ code: "DOWNLOAD_NOT_FOUND" });
 });
 
+it("offers ten files for one press, however many the page has", async () => {
+  await bench.openTab("tab");
+  const fates = () => Array.from({ length: 12 }, () => start("tab", { hasUserGesture: true }).fate);
+  const ten = [...Array(10).fill("asksUser"), "refused", "refused"];
+  expect(fates()).toEqual(ten);
+  bench.page("tab").press("Enter");
+  expect(fates()).toEqual(ten);
+});
+
 it("lends the gesture of an entered address to one download, and gives the tab its document back", async () => {
   await bench.openTab("tab");
   const item = await enterAddressOfFile([`${SITE}mirror`]);

@@ -17,6 +17,8 @@ export interface NativeWorkbenchUserDownload {
 /** Of one tab; the oldest makes room. */
 const KEPT_DOWNLOADS = 8;
 const REPORT_INTERVAL_MS = 200;
+/** Each asks where to save it. One click must not bring up more such questions than a user can dismiss. */
+const DOWNLOADS_OF_PRESS = 10;
 
 /**
  * Decides at once about a download that a page of the owner's partition starts. One that the user wanted is saved where the
@@ -31,7 +33,7 @@ export function startDownload(
   const receipt = record && receiptOf(record, item);
   const lender = receipt && lentGesture(manager, record, item);
   const agent = record && manager.managedDownloadOwner(record);
-  if (!record || (!agent && !lender && !nativeWorkbenchDownloadAllowed(item.hasUserGesture))) {
+  if (!record || (!agent && !lender && !isWantedByUser(record, item))) {
     item.refuse();
     manager.emit(record ? shownTabOf(manager, record) : owner, "blocked-action", {
       action: "download",
@@ -49,6 +51,12 @@ export function startDownload(
   item.dialogTitle = "Save preview download";
   if (record.kind === "url-preview") followDownload(manager, shownTabOf(manager, record), item);
   manager.emitNavigationState(record);
+}
+
+function isWantedByUser(record: NativeWorkbenchSurfaceRecord, item: DownloadItem): boolean {
+  if (!nativeWorkbenchDownloadAllowed(item.hasUserGesture)) return false;
+  record.downloadsOfPress += 1;
+  return record.downloadsOfPress <= DOWNLOADS_OF_PRESS;
 }
 
 /** What the tab's present navigation has been answered with, when that is this file. */
