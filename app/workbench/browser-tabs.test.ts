@@ -257,6 +257,39 @@ test("a tab that is asked for while its predecessor closes is not closed with it
   expect(bench.page("tab").url).toBe(`${SITE}next`);
 });
 
+test("nor is one that is asked for while its predecessor closes before it was there", async () => {
+  bench.holdLoads();
+  const first = bench.createTab("tab");
+  await settle();
+  const closed = bench.manager.destroySurface("tab");
+  bench.host.answers.load = () => ({ status: 200 });
+  const created = bench.createTab("tab", `${SITE}next`);
+  expect(await Promise.all([first, closed, created])).toMatchObject([
+    { ok: false },
+    { ok: true },
+    { ok: true },
+  ]);
+  expect(bench.page("tab").url).toBe(`${SITE}next`);
+});
+
+test("a surface that never finishes loading makes room for the next one of its name", async () => {
+  const held = bench.holdLoads();
+  const create = [
+    () => bench.createPreview("it"),
+    () => bench.createTab("it"),
+    () => bench.createTab("it", `${SITE}next`),
+  ];
+  const created = [];
+  for (const next of create) {
+    created.push(next());
+    await settle();
+    await bench.clock.advance(5000);
+  }
+  held.at(-1)?.finish();
+  expect(await Promise.all(created)).toMatchObject(create.map(() => ({ ok: true })));
+  expect([held.length, bench.page("it").url]).toEqual([3, `${SITE}next`]);
+});
+
 test("what tabs have stored goes with the last of those that share it", async () => {
   await bench.openTab("first");
   const { previewSession, targetRef } = bench.record("first");

@@ -113,8 +113,7 @@ export class NativeWorkbenchSurfaceManager {
   readonly resourceBudget = new WorkbenchResourceBudget();
   /** The current record of each surface id. */
   readonly surfaces = new Map<string, NativeWorkbenchSurfaceRecord>();
-  /** The last work queued under each key; it never fails. */
-  readonly surfaceQueues = new Map<string, Promise<void>>();
+  readonly surfaceQueues = new Map<string, teardown.SurfaceQueue>();
   readonly recordCleanups = new Set<Promise<void>>();
   /** The surface that is shown, or would be if its window could show it. */
   activeSurfaceId: string | null = null;
@@ -189,7 +188,10 @@ export class NativeWorkbenchSurfaceManager {
   allocateSurface(request: NativeWorkbenchCreateRequest, parts: creation.AllocationParts) {
     return creation.allocateSurface(this, request, parts);
   }
-  queueSurfaceOperation<T>(key: string, operation: () => Promise<T> | T): Promise<T> {
+  queueSurfaceOperation<T>(
+    key: string,
+    operation: (othersWait: Promise<void>) => Promise<T> | T,
+  ): Promise<T> {
     return teardown.queueSurfaceOperation(this, key, operation);
   }
   destroySurface(surfaceId: string, force = false): Promise<NativeWorkbenchResult> {

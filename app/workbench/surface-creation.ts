@@ -37,6 +37,11 @@ export interface CreateOptions {
   allocated?(record: NativeWorkbenchSurfaceRecord): void;
 }
 
+interface QueuedCreation extends CreateOptions {
+  /** Somebody wants to close or replace the surface that is coming up. */
+  readonly othersWait: Promise<void>;
+}
+
 export interface AllocationParts {
   readonly owner: AppWindow;
   /** Shared with another tab; a new one when left out. */
@@ -60,7 +65,7 @@ export function createSurface(
     replaced.annotationPickerEpoch += 1;
     manager.cancelPendingAuthentication(replaced);
   }
-  return manager.queueSurfaceOperation(surfaceId, async () => {
+  return manager.queueSurfaceOperation(surfaceId, async (othersWait) => {
     const previous = manager.surfaces.get(surfaceId);
     const kind = resourceKindOf(request);
     // A replacement has the slot of the old surface, so it never fails for want of one.
@@ -74,7 +79,7 @@ export function createSurface(
       return { ok: false, code: "RESOURCE_LIMIT", message };
     }
     try {
-      return await createReserved(manager, request, options, reservation, previous);
+      return await createReserved(manager, request, { ...options, othersWait }, reservation, previous);
     } finally {
       reservation.release();
     }
@@ -84,7 +89,7 @@ export function createSurface(
 async function createReserved(
   manager: NativeWorkbenchSurfaceManager,
   request: NativeWorkbenchCreateRequest,
-  options: CreateOptions,
+  options: QueuedCreation,
   reservation: WorkbenchResourceReservation,
   previous: NativeWorkbenchSurfaceRecord | undefined,
 ): Promise<NativeWorkbenchResult> {
@@ -157,7 +162,7 @@ async function bringUp(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   request: NativeWorkbenchCreateRequest,
-  options: CreateOptions,
+  options: QueuedCreation,
 ): Promise<NativeWorkbenchResult> {
   const { contents, documentUrl, kind, owner, surfaceInstanceId, version, view } = record;
   const isTab = kind === "url-preview";
@@ -185,9 +190,9 @@ async function bringUp(
   manager.setPhysicalVisibility(record, false);
   owner.addView(view);
   manager.emit(record, "loading");
-  let interruption: DesktopBrowserError | null = null;
-  if (isTab) interruption = await loadTab(manager, record, options);
-  else await contents.load(documentUrl);
+  const load = isTab ? loadTab(manager, record, options) : contents.load(documentUrl);
+  // A page whose last picture never comes would hold up for ever who wants to close or replace it.
+  const interruption = await Promise.race([load, options.othersWait]);
   if (!manager.isCurrent(record)) {
     await manager.destroyRecord(record);
     return { ok: false, message: "The native Workbench surface was closed." };

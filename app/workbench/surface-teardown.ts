@@ -8,28 +8,46 @@ import type { WorkbenchResourceReservation } from "./workbench-resource-budget.t
 /** A page that is not asked closes within some milliseconds. */
 const CLOSING_TIME_MS = 2000;
 
-/** Runs the operations of one key one after the other. A failure reaches its caller and holds up nobody else. */
+/** The last work queued under a key. */
+export interface SurfaceQueue {
+  /** Never fails. */
+  readonly tail: Promise<void>;
+  /** Tells that work that others wait behind it. */
+  othersWait(): void;
+}
+
+/**
+ * Runs the operations of one key one after the other. A failure reaches its caller and holds up nobody else. An operation that
+ * waits for something that may never come is told when others wait behind it.
+ */
 export function queueSurfaceOperation<T>(
   { surfaceQueues }: NativeWorkbenchSurfaceManager,
   key: string,
-  operation: () => Promise<T> | T,
+  operation: (othersWait: Promise<void>) => Promise<T> | T,
 ): Promise<T> {
-  const outcome = (surfaceQueues.get(key) ?? Promise.resolve()).then(operation);
+  const before = surfaceQueues.get(key);
+  before?.othersWait();
+  let othersWait = () => {};
+  const next = new Promise<void>((resolve) => {
+    othersWait = resolve;
+  });
+  const outcome = (before?.tail ?? Promise.resolve()).then(() => operation(next));
   const tail = outcome
     .then(
       () => {},
       () => {},
     )
     .then(() => {
-      if (surfaceQueues.get(key) === tail) surfaceQueues.delete(key);
+      if (surfaceQueues.get(key)?.tail === tail) surfaceQueues.delete(key);
     });
-  surfaceQueues.set(key, tail);
+  surfaceQueues.set(key, { tail, othersWait });
   return outcome;
 }
 
 /**
- * Closes a surface; a browser tab only if its page agrees, unless it is forced. What is there goes at once: a creation that
- * waits for a page that never finishes loading would hold it for ever. The queue is for what may still come out of one.
+ * Closes a surface; a browser tab only if its page agrees, unless it is forced. What is there goes at once. The queue is for
+ * what may still come out of a creation that is under way; a surface that is asked for after this call is a new one, which
+ * nobody wants closed.
  */
 export async function destroySurface(
   manager: NativeWorkbenchSurfaceManager,
@@ -37,8 +55,17 @@ export async function destroySurface(
   force: boolean,
 ): Promise<NativeWorkbenchResult> {
   const record = manager.surfaces.get(surfaceId);
+  const asksPage = !force && record?.kind === "url-preview";
+  const leaving = asksPage ? manager.requestBrowserClose(record) : Promise.resolve(true);
+  if (record && !asksPage) manager.destroyRecord(record);
   const isCreating = manager.surfaceQueues.has(surfaceId);
-  if (!force && record?.kind === "url-preview" && !(await manager.requestBrowserClose(record))) {
+  const allGone =
+    isCreating &&
+    manager.queueSurfaceOperation(surfaceId, async () => {
+      const replacement = (await leaving) && manager.surfaces.get(surfaceId);
+      if (replacement) manager.destroyRecord(replacement);
+    });
+  if (!(await leaving)) {
     return {
       ok: false,
       code: "CLOSE_CANCELLED",
@@ -46,13 +73,8 @@ export async function destroySurface(
     };
   }
   if (record) manager.destroyRecord(record);
-  // A surface that was asked for since then is a new one, which nobody wants closed.
-  if (!isCreating) return { ok: true };
-  return manager.queueSurfaceOperation(surfaceId, () => {
-    const replacement = manager.surfaces.get(surfaceId);
-    if (replacement) manager.destroyRecord(replacement);
-    return { ok: true };
-  });
+  await allGone;
+  return { ok: true };
 }
 
 /**
