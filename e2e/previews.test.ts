@@ -19,6 +19,8 @@ const outside = createServer((socket) => {
   visits += 1;
   socket.on("error", () => {}).end("HTTP/1.1 200 OK\r\n\r\n");
 });
+/** Somebody who listens and never answers. */
+const silent = createServer((socket) => socket.on("error", () => {}).unref());
 /** Everything that a page can try to get there, in a frame of its own too. Each attempt ends, and `tried` with them. */
 const explorer = (place: string) => `
   const ended = (target, ...names) => new Promise((resolve) => {
@@ -53,6 +55,7 @@ beforeAll(async () => {
 });
 afterAll(async () => {
   outside.close();
+  silent.close();
   await desk.clear();
 });
 
@@ -147,6 +150,30 @@ it("shows a working copy as it was last saved, until somebody works in it", asyn
   expect(await isClicked()).toBe(true);
   await surfaces.call("navigateWorkbenchSurface", { version: 4, surfaceId: "working", action: "reload" });
   await titleBecomes("working", "Third");
+});
+
+it("stays with an artifact that goes on to another page, or is reloaded, while it still loads", async () => {
+  const two = "<title>Two</title>";
+  const forwards = await makeArtifact({
+    "index.html": `<!doctype html><script>location.replace("two.html")</script>`,
+    "two.html": two,
+  });
+  expect(await open("forwards", await leaseFor(forwards, "full"), "full")).toMatchObject({ ok: true });
+  await titleBecomes("forwards", "Two");
+
+  silent.listen(0, "127.0.0.1");
+  await once(silent, "listening");
+  const picture = `http://127.0.0.1:${(silent.address() as AddressInfo).port}/picture`;
+  const slow = await makeArtifact({
+    "index.html": `<!doctype html><title>Slow</title><img src="${picture}">`,
+  });
+  const opening = open("slow", await leaseFor(slow, "full"), "full");
+  await titleBecomes("slow", "Slow");
+  const reload = { version: 4, surfaceId: "slow", action: "reload" };
+  expect(await surfaces.call("navigateWorkbenchSurface", reload)).toEqual({ ok: true });
+  expect(await opening).toMatchObject({ ok: true });
+  expect(await surfaces.call("destroyWorkbenchSurface", "slow")).toEqual({ ok: true });
+  expect(await surfaces.told("slow", "error")).toEqual([]);
 });
 
 it("takes no lease of a gateway that has gone", async () => {

@@ -96,6 +96,15 @@ describe("two loads of one tab", () => {
   });
 });
 
+it("goes where the user wants while the tab still comes up, and not back to its first address", async () => {
+  const created = bench.createTab("tab");
+  await Promise.resolve();
+  const went = bench.navigate("tab", "navigate", { url: `${SITE}next` });
+  expect(bench.record("tab").hasBegun).toBe(false);
+  expect(await Promise.all([created, went])).toMatchObject([{ ok: true }, { ok: true }]);
+  expect(bench.state("tab")).toMatchObject({ url: `${SITE}next`, pageState: "ready" });
+});
+
 it("goes back from a load that was stopped to the page that the user was on", async () => {
   await bench.openTab("tab");
   bench.holdLoads();

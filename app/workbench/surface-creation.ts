@@ -3,7 +3,7 @@ import { BrowserPromptController } from "../browser/browser-prompt.ts";
 import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
 import { messageOf } from "../core/message-of.ts";
 import { installDesktopZoomShortcuts } from "../core/window-keys.ts";
-import type { PageOffer, PageOptions } from "../platform/pages.ts";
+import type { LoadError, PageOffer, PageOptions } from "../platform/pages.ts";
 import type { Storage } from "../platform/storage.ts";
 import type { View } from "../platform/views.ts";
 import type { AppWindow } from "../platform/windows.ts";
@@ -116,6 +116,8 @@ async function createReserved(
     manager.failRecord(record, "error", { message });
     await manager.destroyRecord(record);
     return { ok: false, message };
+  } finally {
+    record.begin();
   }
 }
 
@@ -164,7 +166,7 @@ async function bringUp(
   request: NativeWorkbenchCreateRequest,
   options: QueuedCreation,
 ): Promise<NativeWorkbenchResult> {
-  const { contents, documentUrl, kind, owner, surfaceInstanceId, version, view } = record;
+  const { documentUrl, kind, owner, surfaceInstanceId, version, view } = record;
   const isTab = kind === "url-preview";
   if (isTab && !manager.v2TopLevelNavigationAllowed(record, documentUrl)) {
     manager.reportPrivilegedGatewayBlock(record, documentUrl);
@@ -190,7 +192,8 @@ async function bringUp(
   manager.setPhysicalVisibility(record, false);
   owner.addView(view);
   manager.emit(record, "loading");
-  const load = isTab ? loadTab(manager, record, options) : contents.load(documentUrl);
+  const load = isTab ? loadTab(manager, record, options) : loadArtifact(record);
+  record.begin();
   // A page whose last picture never comes would hold up for ever who wants to close or replace it.
   const interruption = await Promise.race([load, options.othersWait]);
   if (!manager.isCurrent(record)) {
@@ -222,6 +225,18 @@ async function openChannel(
     const reason = messageOf(error).slice(0, 200);
     manager.emit(record, "blocked-action", { action: "annotation-picker", reason });
   }
+}
+
+/** Once its document is there, an artifact may go on to another one, or be stopped or reloaded, before the last picture has come. */
+async function loadArtifact(record: NativeWorkbenchSurfaceRecord): Promise<null> {
+  try {
+    await record.contents.load(record.documentUrl);
+  } catch (error) {
+    const { code } = error as Partial<LoadError>;
+    const isBrokenOff = code === "ERR_ABORTED" || code === "ERR_FAILED";
+    if (!isBrokenOff || !record.initialDocumentCommitted) throw error;
+  }
+  return null;
 }
 
 /** A tab outlives the failure of its first document. Answers what interrupted the load, if anything did. */

@@ -42,6 +42,10 @@ export async function navigateSurface(
   if (record.crashed || record.contents.isDestroyed) {
     return failure("BROWSER_CRASHED", "The native Workbench surface renderer crashed.");
   }
+  if (!record.hasBegun && action !== "close") {
+    await record.begun;
+    return navigateSurface(manager, request, options);
+  }
   if (record.kind === "artifact-preview" && !LEAVING_ALONE.includes(action)) {
     await manager.cancelAnnotationInteraction(record, "surface-navigation");
   }

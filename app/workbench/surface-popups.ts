@@ -85,6 +85,7 @@ function adoptPopup(
     { version: 4, surfaceId, kind: "url-preview", payload: { url, scopeId } },
     { owner, previewSession, offer },
   );
+  popup.begin();
   popup.openerTargetRef = targetRef;
   popup.browserOpenedHidden = true;
   lendToPopup(manager, opener, popup);

@@ -87,6 +87,15 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   /** Teardown has begun. */
   disposed = false;
   cleanupPromise: Promise<void> | null = null;
+  /** Its page and partition have all their rules, and its first document is on its way. Nothing else may be loaded before. */
+  hasBegun = false;
+  begin = () => {};
+  readonly begun = new Promise<void>((resolve) => {
+    this.begin = () => {
+      this.hasBegun = true;
+      resolve();
+    };
+  });
 
   // Place
   /** As the Control UI asked for it. */
