@@ -62,7 +62,16 @@ it("works in a tab that the user sees, and that asks the user too", async () => 
   const { targetRef } = tab;
   const opened = (await surfaces.all("browser-opened")).at(-1);
   expect(opened?.detail).toMatchObject({ targetRef });
-  await surfaces.place(opened?.surfaceId ?? "", 600);
+  const surfaceId = opened?.surfaceId ?? "";
+  await surfaces.place(surfaceId, 600);
+  expect(await surfaces.call("getWorkbenchBrowserTarget", { surfaceId })).toMatchObject({
+    targetRef,
+    active: true,
+  });
+  expect(await surfaces.call("captureWorkbenchScreenshot", { surfaceId, targetRef })).toMatchObject({
+    mimeType: "image/png",
+    width: 300,
+  });
 
   const { structuredContent: seen, content } = await call("browser_observe", { targetRef });
   expect(content[1]?.type).toBe("image");

@@ -24,7 +24,7 @@ export async function openAgentTab(
   const url = parseNativeWorkbenchNavigationUrl(request.url);
   if (manager.isPrivilegedGatewayTarget(url)) {
     const message = "This URL is unavailable inside isolated previews.";
-    throw notStarted(new DesktopBrowserError("NAVIGATION_BLOCKED", message));
+    throw notStarted(new DesktopBrowserError("NAVIGATION_BLOCKED", message), "change_url_or_network");
   }
   const { record, result } = await createTab(manager, request, url, signal);
   if (!manager.isCurrent(record)) throw closed(record);

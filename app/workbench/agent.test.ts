@@ -2,7 +2,7 @@ import { beforeEach, expect, it } from "vitest";
 import { createBrowserCompanions } from "../browser/browser-companions.ts";
 import { DesktopBrowserMcp } from "../browser/browser-mcp.ts";
 import type { BrowserPageDriver, BrowserPendingDialog, BrowserRun } from "../browser/page-driver.ts";
-import { SITE, settle, TestWorkbench } from "./testing.ts";
+import { GATEWAY, SITE, settle, TestWorkbench } from "./testing.ts";
 
 /** The agent's calls on tabs whose pages a stand-in drives. */
 
@@ -217,4 +217,35 @@ it("follows the conversation's task with the cursors of its tabs", async () => {
   expect(await tell("one", false)).toEqual({ ok: true });
   await tell("two", false);
   expect(tasks).toEqual(["one", "two", null]);
+});
+
+it("releases on the plain route what it has pressed, although the time is over", async () => {
+  const { surfaceId, targetRef } = await call("browser_open", { url: SITE });
+  const record = bench.record(String(surfaceId));
+  const documentGeneration = record.annotationDocumentGeneration;
+  record.browserAnchors.set("e", { objectId: "1", documentGeneration });
+  const ending = new AbortController();
+  const mouse: unknown[] = [];
+  bench.host.answers.devTools = (method, parameters) => {
+    const { functionDeclaration, type } = parameters as Readonly<Record<string, string>>;
+    if (method === "Input.dispatchMouseEvent") mouse.push(type);
+    if (type === "mousePressed") ending.abort();
+    const value = functionDeclaration?.includes("scrollIntoView")
+      ? { x: 5, y: 5, width: 9, height: 9 }
+      : true;
+    return { result: { value } };
+  };
+  const request = { operation: "act", action: "click", ref: "e", targetRef, sessionKey: "chat" } as const;
+  await expect(bench.manager.executeBrowser(request, ending.signal)).rejects.toMatchObject({
+    code: "TIMEOUT",
+  });
+  expect(mouse).toEqual(["mouseMoved", "mousePressed", "mouseReleased"]);
+});
+
+it("tells an agent that wants the gateway's own page to go elsewhere, and lets it", async () => {
+  const refused = { code: "NAVIGATION_BLOCKED", outcome: "not_started", recovery: "change_url_or_network" };
+  expect(await call("browser_open", { url: `${GATEWAY}/` })).toMatchObject(refused);
+  const { targetRef } = await call("browser_open", { url: SITE });
+  expect(await call("browser_navigate", { targetRef, url: `${GATEWAY}/` })).toMatchObject(refused);
+  expect(await call("browser_navigate", { targetRef, url: `${SITE}next` })).toMatchObject({ loading: false });
 });

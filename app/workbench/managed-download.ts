@@ -109,7 +109,7 @@ export async function downloadByClick(
 ): Promise<object> {
   const { downloads } = manager.options.browser;
   const capture = await downloads.arm(ownerOf(record), run.signal).catch((error) => {
-    throw notStarted(error);
+    throw notStarted(error, "inspect");
   });
   const attempt = randomUUID();
   record.browserDownloadAttempt = attempt;

@@ -85,9 +85,10 @@ async function navigate(
   assertCurrent();
   if (!result.ok) {
     const { targetRef } = record;
-    const details = { targetRef, outcome: "not_started", retryable: false, recovery: "stop" } as const;
+    const isRefused = result.code === "NAVIGATION_BLOCKED";
     const message = result.message ?? "Browser navigation failed.";
-    throw new DesktopBrowserError("NAVIGATION_BLOCKED", message, 409, details);
+    const failure = new DesktopBrowserError("NAVIGATION_BLOCKED", message, 409, { targetRef });
+    throw isRefused ? notStarted(failure, "change_url_or_network") : failure;
   }
   return { ...describeBrowserRecord(manager, record), loading: record.contents.isLoading };
 }
