@@ -198,8 +198,8 @@ export class Workbench {
     await this.#desktop.call("setBrowserAutomationState", { ...task, active: true });
     try {
       await this.#gateway.ask("POST", "/api/companion/browse", { sessionKey, errand, site });
-    } catch (error) {
-      this.shown.notice = { text: `Your agent had to stop. ${messageOf(error)}` };
+    } catch {
+      this.shown.notice = { text: "Your agent could not finish its errand." };
     }
     await this.#desktop.call("setBrowserAutomationState", { ...task, active: false });
     this.#desktop.changed();
