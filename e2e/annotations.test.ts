@@ -66,11 +66,18 @@ async function pointAt(x: number, y: number): Promise<Readonly<Record<string, un
   const before = await count("annotation-selected");
   const { x: left, y: top } = await stage();
   const place = { x: left + x, y: top + y };
-  await ui.send("Input.dispatchMouseEvent", { ...place, type: "mouseMoved" });
-  for (const type of ["mousePressed", "mouseReleased"]) {
-    await ui.send("Input.dispatchMouseEvent", { ...place, button: "left", clickCount: 1, type });
-  }
-  await eventually("a selection", async () => (await count("annotation-selected")) > before);
+  const isTold = async () => (await count("annotation-selected")) > before;
+  await eventually("a selection", async () => {
+    for (const type of ["mouseMoved", "mousePressed", "mouseReleased"]) {
+      const button = type === "mouseMoved" ? "none" : "left";
+      await ui.send("Input.dispatchMouseEvent", { ...place, button, clickCount: 1, type });
+    }
+    // The engine drops what is pressed before it has drawn the page. One more click than needed would meet the page.
+    return eventually("its answer", isTold, 2000).catch(() => {
+      console.log("AGAIN");
+      return false;
+    });
+  });
   const editor = await embedded(/^data:text\/html/);
   await editor.until("document.hasFocus() && document.activeElement.id === 'annotation-body'");
   return (await last("annotation-selected")).selection as Readonly<Record<string, unknown>>;
@@ -157,6 +164,59 @@ it("keeps what was written when the page goes, in a field of the Control UI", as
   await ui.until("document.activeElement.id === 'note'");
   await pressEnter();
   await ui.until("document.querySelectorAll('.notes li').length === 3");
+});
+
+it("asks for what the user presses, and waits for the answer", async () => {
+  await startPointing();
+  const { selectionId } = await pointAt(60, 30);
+  const { surfaceId = "" } = (await surfaces.all("annotation-selected")).at(-1) ?? {};
+  const own = { version: 4, surfaceId, annotationId: "own" };
+  const editor = await embedded(/^data:text\/html/);
+  const show = async (initialBody: string, more: object = {}) => {
+    const request = { ...own, selectionId, initialBody, ...more };
+    expect(await surfaces.call("showArtifactAnnotationOverlay", request)).toEqual({ ok: true });
+    await editor.until(
+      `document.hasFocus() && document.querySelector("textarea").value === "${initialBody}"`,
+    );
+  };
+  const type = async (key: string, modifiers = 0) => {
+    const windowsVirtualKeyCode = key === "Enter" ? 13 : 27;
+    const text = key === "Enter" ? "\r" : undefined;
+    const event = { key, code: key, windowsVirtualKeyCode, text, modifiers, type: "keyDown" };
+    await editor.send("Input.dispatchKeyEvent", event);
+  };
+  const asked = async (name: string) => {
+    const all = await surfaces.all(`annotation-${name}`);
+    return all.filter(({ detail }) => detail.annotationId === "own").map(({ detail }) => detail.body ?? null);
+  };
+  const [ctrl, shift] = [2, 8];
+
+  await show("one");
+  await type("Enter", ctrl);
+  await type("Escape");
+  await eventually("a cancel", async () => (await asked("cancel")).length === 1);
+  expect([await asked("submit"), await asked("cancel")]).toEqual([["one"], [null]]);
+
+  const editorState = { batchCount: 3, busy: false, action: "submit" };
+  const isBusy = "document.querySelector('form').ariaBusy === 'true'";
+  await show("two", { overlayEditorVersion: 2, editorState });
+  await type("Enter", ctrl);
+  await type("Enter", shift);
+  expect(await editor.run("document.querySelector('#annotation-submit').title")).toBe("Add annotation (3)");
+  await editor.run("document.querySelector('#annotation-submit').click()");
+  await type("Escape");
+  expect(await editor.run(isBusy)).toBe(true);
+  const failed = { ...editorState, error: "Not saved" };
+  await surfaces.call("updateArtifactAnnotationOverlay", { ...own, editorState: failed });
+  await editor.until(`!(${isBusy}) && document.querySelector("[role=alert]").textContent === "Not saved"`);
+  await type("Enter");
+  await eventually("a record", async () => (await asked("record-current")).length === 1);
+  const intents = [await asked("batch-submit"), await asked("record-current"), await asked("cancel")];
+  expect(intents).toEqual([["two\n"], ["two\n"], [null]]);
+
+  await show(" ", { overlayEditorVersion: 2, editorState });
+  await type("Enter");
+  expect(await editor.run("document.querySelector('textarea').validationMessage")).toContain("Describe");
 });
 
 it("takes a note on a live preview, and finds its element again", async () => {

@@ -147,7 +147,7 @@ export const NATIVE_WORKBENCH_ANNOTATION_OVERLAY_HTML = `<!doctype html>
 </head>
 <body>
 <form id="annotation-form" role="dialog" aria-modal="false" aria-labelledby="annotation-title" novalidate>
-<header><h1 id="annotation-title"><span id="annotation-target" role="img" aria-label="Selected area">Selected area</span><span id="annotation-context">Current selection</span></h1></header>
+<header><h1 id="annotation-title"><span id="annotation-target">Selected area</span><span id="annotation-context">Current selection</span></h1></header>
 <textarea id="annotation-body" required rows="1" maxlength="${NATIVE_WORKBENCH_ANNOTATION_BODY_MAX_BYTES}" aria-label="Page annotation" aria-describedby="annotation-error" placeholder="Describe what you want to change…"></textarea>
 <footer>
 <span id="annotation-newline-hint"></span>

@@ -74,11 +74,12 @@ export function annotationOverlayForOwner(
   view.page.willNavigate.listen((request) => request.refuse());
   owner.addView(view);
   const ready = view.page.load(OVERLAY_URL);
-  ready.catch(() => {});
   const overlay: NativeWorkbenchAnnotationOverlay = {
     ...{ owner, previewSession, view, ready },
     ...{ binding: null, disposed: false, focusTimer: null },
   };
+  // Whoever asks next gets a new one.
+  ready.catch(() => disposeAnnotationOverlay(manager, overlay));
   view.page.rendererGone.listen(() => {
     const { binding } = overlay;
     if (binding) {

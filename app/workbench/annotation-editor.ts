@@ -115,8 +115,8 @@ async function open(
       highlightConfig: NATIVE_WORKBENCH_ANNOTATION_HIGHLIGHT_CONFIG,
     });
     assertUnchanged(overlay.binding === own);
-    endAnnotationFallback(manager, record);
     presentAnnotationOverlay(manager, overlay, annotationOverlayBounds(manager, record, candidate), false);
+    endAnnotationFallback(manager, record);
     focusAnnotationOverlay(manager, overlay);
     startAnnotationGeometryWatcher(manager, record, candidate);
     return { ok: true };

@@ -109,7 +109,6 @@ class AnnotationEditor {
     body.ariaLabel = copy.bodyLabel;
     body.setCustomValidity("");
     label(target, copy.targetLabel);
-    target.ariaLabel = copy.targetLabel;
     context.textContent = copy.contextLabel;
     label(hint, copy.newlineHint);
     label(cancel, copy.cancelLabel);
