@@ -201,6 +201,26 @@ test("a page that neither closes nor answers keeps its tab after 10 s, unless th
   expect([await all, page.isDestroyed]).toEqual([true, true]);
 });
 
+test("pages that hang keep their tab once, and hold up the end of all pages no longer than one", async () => {
+  for (const tab of ["first", "second", "third"]) {
+    await bench.openTab(tab);
+    const page = bench.page(tab);
+    const end = page.close.bind(page);
+    page.close = (options) => {
+      if (!options.askPage) end(options);
+    };
+  }
+  bench.host.answers.runScript = () => new Promise(() => {});
+  const closing = bench.manager.destroySurface("first");
+  await bench.clock.advance(10_000);
+  expect(await closing).toMatchObject({ code: "CLOSE_CANCELLED" });
+  expect(await bench.manager.destroySurface("first")).toEqual({ ok: true });
+  const all = bench.manager.closeBrowserTabs({ confirm: async () => true });
+  await settle();
+  await bench.clock.advance(10_000);
+  expect(await all).toBe(true);
+});
+
 describe("closing all tabs", () => {
   const CLOSE_ALL = 1;
   beforeEach(async () => {
@@ -235,6 +255,17 @@ describe("closing all tabs", () => {
     };
     expect(await bench.manager.closeBrowserTabs({ confirm })).toBe(false);
     expect(pages[0]?.isDestroyed).toBe(false);
+  });
+
+  it("gives way to a page that never stands still once, and not for ever", async () => {
+    const page = bench.page("second");
+    let step = 0;
+    const confirm = async () => {
+      page.navigatedInPage.raise({ url: `${SITE}#${++step}`, isTopFrame: true });
+      return true;
+    };
+    expect(await bench.manager.closeBrowserTabs({ confirm })).toBe(false);
+    expect(await bench.manager.closeBrowserTabs({ confirm })).toBe(true);
   });
 
   it("stops at a page whose document changes while it is being closed", async () => {

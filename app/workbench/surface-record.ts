@@ -148,6 +148,10 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   browserClosePromise?: Promise<boolean>;
   browserCloseWatchdog?: BrowserCloseWatchdog;
   browserCloseCancelled?: () => void;
+  /** The generation of the document that had no answer when it was to be closed. */
+  browserSilentDocument: number | null = null;
+  /** The user gave up all pages, and this one had gone elsewhere by then. That saves it once. */
+  browserEvadedClose = false;
 
   // The agent's view of a browser tab
   pageDriver?: BrowserPageDriver;

@@ -51,10 +51,34 @@ export async function requestBrowserClose(
   return record.browserClosePromise;
 }
 
-function closePage(
+/** Whether the page has not run the least script in all the time that a close may take. It can say nothing about leaving. */
+function isSilent(record: NativeWorkbenchSurfaceRecord): boolean {
+  return record.browserUnresponsive || record.browserSilentDocument === record.annotationDocumentGeneration;
+}
+
+function noticeSilence(
   { options: { clock } }: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
+): void {
+  const { annotationDocumentGeneration } = record;
+  const stopClock = clock.after(CLOSE_TIMEOUT_MS, () => {
+    record.browserSilentDocument = annotationDocumentGeneration;
+  });
+  const answered = () => {
+    stopClock();
+    record.browserSilentDocument = null;
+  };
+  record.contents.runScript("0").then(answered, answered);
+}
+
+/** A page that hangs may keep its tab once. Who closes it again means it. */
+function closePage(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
 ): Promise<boolean> {
+  const { clock } = manager.options;
+  const askPage = !isSilent(record);
+  if (askPage) noticeSilence(manager, record);
   // A page that waits for an answer cannot say whether it may close.
   const asked = record.prompt?.state();
   if (asked) record.prompt?.respond(asked.id, null);
@@ -79,13 +103,14 @@ function closePage(
     // A page that still works on the answer would take the next request to close for this one.
     record.browserCloseCancelled = () => afterUnloadAnswer(record).then(() => settle(false));
     resume();
-    record.contents.close({ askPage: true });
+    record.contents.close({ askPage });
   });
 }
 
 /**
  * Closes every tab after one question. Answers whether none is left. Pages go on while the user decides, so each is closed
- * only as it was when they were asked.
+ * only as it was when they were asked. Some never stand still, and must not keep the application open for ever: when the user
+ * decides the same again, they go as they are.
  */
 export function closeBrowserTabs(
   manager: NativeWorkbenchSurfaceManager,
@@ -122,15 +147,22 @@ async function closeAll(
   if (!isApproved) return false;
   if (liveBrowserTabs(manager).length !== decided.length) return false;
 
+  // All at once, or each page that hangs would hold up the user for as long as the first.
+  for (const { record } of decided) noticeSilence(manager, record);
   for (const [index, tab] of decided.entries()) {
-    if (!decided.slice(index).every((entry) => isUnchanged(manager, entry))) return false;
-    if (!(await closeDecidedTab(manager, tab))) return false;
+    const evading = decided.slice(index).filter((entry) => !isUnchanged(manager, entry));
+    for (const { record } of evading) record.browserEvadedClose = true;
+    if (evading.length > 0 || !(await closeDecidedTab(manager, tab))) return false;
   }
   return !manager.hasBrowserTabs;
 }
 
 async function closeDecidedTab(manager: NativeWorkbenchSurfaceManager, tab: DecidedTab): Promise<boolean> {
   const { record } = tab;
+  if (record.browserEvadedClose) {
+    await manager.destroyRecord(record);
+    return true;
+  }
   const grant: BrowserTabCloseGrant = { ...tab, invalid: false };
   manager.browserTabsCloseApproved = grant;
   try {
@@ -138,7 +170,10 @@ async function closeDecidedTab(manager: NativeWorkbenchSurfaceManager, tab: Deci
   } finally {
     manager.browserTabsCloseApproved = null;
   }
-  if (grant.invalid || !isUnchanged(manager, tab) || isLeavingDocument(record)) return false;
+  if (grant.invalid || !isUnchanged(manager, tab) || isLeavingDocument(record)) {
+    record.browserEvadedClose = true;
+    return false;
+  }
   // Exactly this document was given up; a page that cannot finish its close must not keep the application.
   await manager.destroyRecord(record);
   return true;
@@ -148,13 +183,13 @@ function isUnchanged(
   manager: NativeWorkbenchSurfaceManager,
   { generation, record, url }: DecidedTab,
 ): boolean {
-  const { annotationDocumentGeneration, contents, disposed, id } = record;
+  const { annotationDocumentGeneration, browserEvadedClose, contents, disposed, id } = record;
+  const isSameDocument = contents.url === url && annotationDocumentGeneration === generation;
   return (
     manager.surfaces.get(id) === record &&
     !disposed &&
     !contents.isDestroyed &&
-    contents.url === url &&
-    annotationDocumentGeneration === generation
+    (isSameDocument || browserEvadedClose)
   );
 }
 
