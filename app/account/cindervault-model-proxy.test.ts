@@ -198,6 +198,13 @@ test("asks the service once, whatever comes of it", async () => {
     ],
     ["a failure", (_, response) => response.writeHead(500).end("broken"), 500, "broken"],
     ["a refused key", (_, response) => response.writeHead(401).end("who?"), 401, "who?"],
+    ["no status", ({ socket }) => socket.end("HTTP/1.1 099 \r\ncontent-length: 4\r\n\r\nwhat"), 502, "what"],
+    [
+      "another protocol",
+      ({ socket }) => socket.write("HTTP/1.1 101 \r\nconnection: upgrade\r\nupgrade: other\r\n\r\n"),
+      502,
+      "ACCOUNT_PROXY_UPSTREAM_INTERRUPTED",
+    ],
     ["half an answer", (_, response) => response.write("half", () => response.destroy()), CUT],
   ];
   for (const [what, answering, ...answer] of cases) {

@@ -110,8 +110,15 @@ export function relayModelRequest(exchange: ModelExchange): () => void {
     if (!isOver) response.end(body);
   };
 
+  // Nobody has asked for another protocol, and without this its answer would have no end.
+  upstream.on("upgrade", (_, socket) => {
+    socket.destroy();
+    fail(502, "ACCOUNT_PROXY_UPSTREAM_INTERRUPTED");
+  });
   upstream.on("response", (answer) => {
-    const { statusCode: status = 502, headers } = answer;
+    const { statusCode = 0, headers } = answer;
+    // What is below 100 is none, and can't be passed on.
+    const status = statusCode < 100 ? 502 : statusCode;
     if (status >= 300 && status < 400) return fail(502, "ACCOUNT_PROXY_REDIRECT_FORBIDDEN");
     if (status === 401) exchange.keyRejected();
     response.statusCode = status;
