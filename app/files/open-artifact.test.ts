@@ -9,12 +9,18 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
+import { writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { ArtifactFolder } from "./artifact-folder.ts";
 import { artifactExtension, safeArtifactFileName } from "./artifact-names.ts";
 import { ArtifactOpener } from "./open-artifact.ts";
 import { TestFiles } from "./testing.ts";
+
+vi.mock("node:fs/promises", async (load) => {
+  const actual = await load<typeof import("node:fs/promises")>();
+  return { ...actual, writeFile: vi.fn(actual.writeFile) };
+});
 
 let files: TestFiles;
 let opener: ArtifactOpener;
@@ -44,6 +50,17 @@ it("opens a copy that only this user can read", async () => {
   expect(await fails({ data: {}, name: "a" })).toEqual({ ok: false, message: "Invalid file data" });
   files.host.answers.openPath = () => "No program";
   expect(await fails({ data: new Uint8Array() })).toEqual({ ok: false, message: "No program" });
+});
+
+it("leaves nothing behind of what the disk had no room for", async () => {
+  const folder = dirname(await open("a"));
+  vi.mocked(writeFile).mockImplementationOnce(async (path) => {
+    writeFileSync(String(path), "half");
+    throw new Error("ENOSPC");
+  });
+  const request = { data: new Uint8Array(8), name: "b" };
+  expect(await opener.openArtifactWithDefaultApp(request)).toEqual({ ok: false, message: "ENOSPC" });
+  expect(readdirSync(folder)).toHaveLength(1);
 });
 
 it.each([

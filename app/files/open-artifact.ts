@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { writeFile } from "node:fs/promises";
+import { rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { messageOf } from "../core/message-of.ts";
 import { recordOf } from "../core/record.ts";
@@ -38,7 +38,13 @@ export class ArtifactOpener {
       const fitting = fitFileName(cleaned + artifactExtension(cleaned, mime), MAX_NAME_BYTES - before.length);
       const path = join(directory, before + fitting);
       this.#openedArtifactPaths.add(path);
-      await writeFile(path, bytes, { mode: 0o600, flag: "wx" });
+      try {
+        await writeFile(path, bytes, { mode: 0o600, flag: "wx" });
+      } catch (error) {
+        // Half of it is of no use, and would keep a full disk full.
+        await rm(path, { force: true }).catch(() => {});
+        throw error;
+      }
       const failure = await fileManager.openPath(path);
       return failure ? { ok: false, message: failure } : { ok: true };
     } catch (error) {
