@@ -32,11 +32,10 @@ export async function performLogout(account: CindervaultAccount): Promise<Deskto
     loginExpiresAt: null,
   });
 
-  // Without a marker, only the record keeps the session from coming back.
-  for (const outcome of [await marker, await outcomeOf(account.persist())]) {
-    if (outcome.status === "rejected") throw outcome.reason;
-  }
+  // Without a marker, only the record keeps the session from coming back; without both, only its end at the service.
+  const outcomes = [await marker, await outcomeOf(account.persist())];
   if (!account.admissionClosed) void account.retryRevocations();
+  for (const outcome of outcomes) if (outcome.status === "rejected") throw outcome.reason;
   return account.snapshot();
 }
 

@@ -127,10 +127,11 @@ it("never brings a session back after a logout that could not be written down in
 
 it("saves what is still owed before it is still, and says when it can't", async () => {
   await test.signIn();
-  const { account } = test;
+  const { account, service } = test;
   test.beforeWrite = () => {
     throw new Error("EIO");
   };
+  service.isUnreachable = true;
   await expect(account.logout()).rejects.toThrow("EIO");
   await expect(account.close()).rejects.toThrow("EIO");
   test.beforeWrite = () => {};
@@ -146,7 +147,21 @@ it("is no reason to stay when the disk takes nothing, but nothing could be lost 
   await test.signIn();
   expect(account.state).toMatchObject({ status: "signed_out", errorCode: "ACCOUNT_STORAGE_UNAVAILABLE" });
   expect(test.service.asked.at(-1)).toBe("DELETE session");
+
+  test.beforeWrite = () => {};
+  await test.signIn();
+  test.beforeWrite = () => {
+    throw new Error("ENOSPC");
+  };
+  await expect(account.logout()).rejects.toThrow("ENOSPC");
+  await account.flights.revocations.settled();
   await account.close();
+  // What is left on the disk is a session that the service has ended.
+  test.beforeWrite = () => {};
+  const next = test.restart();
+  await next.initialize();
+  await next.flights.verification.settled();
+  expect(next.state.status).toBe("reauth_required");
 });
 
 it("says how a sign-in ended that failed while the account was kept still", async () => {
