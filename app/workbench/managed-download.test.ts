@@ -1,0 +1,68 @@
+import { beforeEach, expect, it } from "vitest";
+import { ownerOf } from "./managed-download.ts";
+import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+import { SITE, settle, TestWorkbench } from "./testing.ts";
+
+/** The agent clicks for a file in one tab, and a page sends another tab of the same site to fetch it. */
+
+let bench: TestWorkbench;
+let clicked: NativeWorkbenchSurfaceRecord;
+let other: NativeWorkbenchSurfaceRecord;
+
+beforeEach(async () => {
+  bench = new TestWorkbench();
+  clicked = await bench.openTab("clicked");
+  bench.page("clicked").click();
+  const view = bench.page("clicked").openWindow(`${SITE}other`);
+  await settle();
+  const found = [...bench.manager.surfaces.values()].find((record) => record.view === view);
+  if (!found) throw new Error("The popup has no tab.");
+  other = found;
+});
+
+async function clickForFile(): Promise<() => void> {
+  const { downloads } = bench.manager.options.browser;
+  const { cancel } = await downloads.arm(ownerOf(clicked), new AbortController().signal);
+  clicked.browserDownloadAttempt = "attempt";
+  return cancel;
+}
+
+const send = (from: string) => {
+  const initiator = bench.page(from).topFrame ?? undefined;
+  bench.page(other.id).navigate(`${SITE}file`, { initiator });
+  return bench.manager.managedDownloadOwner(other);
+};
+
+it("gets the file from the tab that its click has sent there, as long as the click lasts", async () => {
+  expect(send("clicked")).toBeNull();
+  const cancel = await clickForFile();
+  expect(bench.manager.managedDownloadOwner(clicked)).toEqual(ownerOf(clicked));
+  expect(bench.manager.managedDownloadOwner(other)).toBeNull();
+  expect(send("clicked")).toEqual(ownerOf(clicked));
+  // A page in between goes on by itself.
+  expect(send(other.id)).toEqual(ownerOf(clicked));
+  clicked.browserDownloadAttempt = "the next";
+  expect(bench.manager.managedDownloadOwner(other)).toBeNull();
+  clicked.browserDownloadAttempt = "attempt";
+  cancel();
+  expect(bench.manager.managedDownloadOwner(other)).toBeNull();
+});
+
+it("gets nothing that somebody else has sent for", async () => {
+  await bench.openTab("stranger");
+  const cancel = await clickForFile();
+  expect(send("clicked")).toEqual(ownerOf(clicked));
+  expect(send("stranger")).toBeNull();
+  expect(bench.manager.managedDownloadOwner(bench.record("stranger"))).toBeNull();
+  cancel();
+});
+
+it("leaves a tab its own claim", async () => {
+  const cancel = await clickForFile();
+  const { downloads } = bench.manager.options.browser;
+  const own = await downloads.arm(ownerOf(other), new AbortController().signal);
+  expect(send("clicked")).toEqual(ownerOf(other));
+  expect(other.browserDownloadParent).toBeUndefined();
+  own.cancel();
+  cancel();
+});
