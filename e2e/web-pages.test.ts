@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Services } from "../companions/services/testing.ts";
 import { connectedUi } from "./control-ui.ts";
 import { DevToolsPage, eventually } from "./devtools-page.ts";
+import { click, type } from "./hands.ts";
 import { Desk, type RunningApplication } from "./running-application.ts";
 import { Surfaces } from "./surfaces.ts";
 
@@ -31,46 +32,14 @@ async function open(surfaceId: string, path: string): Promise<DevToolsPage> {
   const request = { version: 4, surfaceId, kind: "url-preview", payload };
   expect(await surfaces.call("createWorkbenchSurface", request)).toMatchObject({ ok: true });
   await surfaces.place(surfaceId, 600);
-  return pageAt(path);
+  const page = await pageAt(path);
+  // A size that comes late moves everything.
+  await page.until("innerWidth === 300");
+  return page;
 }
 
 const pageAt = (path: string) =>
   DevToolsPage.find(application.port + 1, new RegExp(`^${services.site}${path}$`));
-
-/** The user clicks on the first element that has this text. */
-async function click(page: DevToolsPage, text: string): Promise<void> {
-  const find = `[...document.querySelectorAll("a, button")].find((one) => one.textContent === ${JSON.stringify(text)})`;
-  // Its style sheet and the size of its place can come late, and move everything.
-  await page.until(`document.readyState === "complete" && innerWidth === 300 && ${find}`);
-  // The engine drops what is pressed before the document has been on the screen.
-  await page.until("performance.getEntriesByType('paint').length > 0");
-  const place = await page.run<object>(`{
-    const element = ${find};
-    element.scrollIntoView({ block: "center" });
-    const { x, y, height } = element.getBoundingClientRect();
-    ({ x: x + 10, y: y + height / 2 });
-  }`);
-  for (const type of ["mousePressed", "mouseReleased"]) {
-    await page.send("Input.dispatchMouseEvent", { ...place, button: "left", clickCount: 1, type });
-  }
-}
-
-/** The window may close before it has answered. */
-async function type(page: DevToolsPage, ...inputs: readonly string[]): Promise<void> {
-  const keys: Readonly<Record<string, number>> = { Tab: 9, Enter: 13, Escape: 27 };
-  for (const input of inputs) {
-    const code = keys[input];
-    const press = { key: input, code: input, windowsVirtualKeyCode: code };
-    const sent =
-      code === undefined
-        ? page.send("Input.insertText", { text: input })
-        : page.send("Input.dispatchKeyEvent", {
-            ...{ ...press, type: "keyDown" },
-            ...(input === "Enter" && { text: "\r" }),
-          });
-    await sent.catch(() => {});
-  }
-}
 
 async function saveAs(name: string): Promise<string> {
   const chooser = await application.page(/^about:blank/);

@@ -108,7 +108,7 @@ export const rooms: readonly Room[] = [
         "Places the surface over this page, in its pixels.",
         { surfaceId: "example", x: 0, y: 0, width: 400, height: 300, visible: true },
       ],
-      activateWorkbenchSurface: ["Gives it the keyboard.", "example"],
+      activateWorkbenchSurface: ["Shows it again where it was.", "example"],
       destroyWorkbenchSurface: ["Closes it.", "example"],
     },
     events: {

@@ -71,28 +71,19 @@ export class Workbench {
     this.#desktop.changed();
   }
 
-  /** Shows a web address in the tab, whatever it has shown before. */
+  /** Shows a web address in the tab. */
   async go(tab: Tab, url: string): Promise<void> {
     tab.typed = null;
     tab.sentTo = url;
     tab.notice = null;
     tab.problem = null;
     this.#desktop.changed();
-    if (tab.surface === "none") {
-      // A tab that comes empty can be placed before it is sent anywhere, and then gets the keyboard like any other.
-      const context = this.tabs.find(
-        (one) => one.surface === "there" && one.page.targetRef && one.session === tab.session,
-      );
-      const payload = {
-        url: "about:blank",
-        scopeId: tab.session,
-        // Who has signed in somewhere is signed in in every tab.
-        ...(context && { contextTargetRef: context.page.targetRef }),
-      };
-      if (!(await this.#create(tab, { version: 4, kind: "url-preview", payload }))) return;
-    }
-    const answer = await this.act(tab, "navigate", { url });
-    tab.sentTo = null;
+    // A tab that is just being made goes there as soon as it can.
+    if (tab.surface === "coming") return;
+    if (tab.surface === "none" && !(await this.#createEmpty(tab))) return;
+    const target = tab.sentTo ?? url;
+    const answer = await this.act(tab, "navigate", { url: target });
+    if (tab.sentTo === target) tab.sentTo = null;
     if (!answer.ok && answer.code === "NAVIGATION_BLOCKED") tab.notice = { text: answer.message ?? "" };
     this.#desktop.changed();
   }
@@ -189,7 +180,7 @@ export class Workbench {
 
   reopenClosed(): void {
     const address = this.#closed.pop();
-    if (address !== undefined) void this.go(this.openTab(), address);
+    if (address !== undefined) void this.go(this.shown.isEmpty ? this.shown : this.openTab(), address);
   }
 
   /** The agent does something in a tab of its own, where the user can watch it and step in. */
@@ -250,6 +241,23 @@ export class Workbench {
     return tab;
   }
 
+  /**
+   * Without a page yet, so that it has its place before it is sent anywhere, and gets the keyboard like any other. Who has
+   * signed in somewhere is signed in in every tab of the conversation.
+   */
+  #createEmpty(tab: Tab): Promise<boolean> {
+    const related = this.tabs.find(
+      ({ content, page, session, surface }) =>
+        content.kind === "web" && surface === "there" && page.targetRef && session === tab.session,
+    );
+    const payload = {
+      url: "about:blank",
+      scopeId: tab.session,
+      ...(related && { contextTargetRef: related.page.targetRef }),
+    };
+    return this.#create(tab, { version: 4, kind: "url-preview", payload });
+  }
+
   /** Answers whether the tab has a surface now. */
   async #create(tab: Tab, request: object): Promise<boolean> {
     tab.surface = "coming";
@@ -306,8 +314,10 @@ export class Workbench {
     this.tabs.splice(index, 1);
     if (tab.content.kind === "preview") tab.content.preview.end();
     const next = this.tabs[index] ?? this.tabs.at(-1);
-    if (!next) this.openTab();
-    else if (this.shown === tab) this.show(next);
+    if (!next) {
+      this.openTab();
+      focusField("address");
+    } else if (this.shown === tab) this.show(next);
     else this.#desktop.changed();
   }
 }

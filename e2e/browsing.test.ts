@@ -1,0 +1,134 @@
+import { statSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, it } from "vitest";
+import type { Services } from "../companions/services/testing.ts";
+import { connectedUi, openView } from "./control-ui.ts";
+import { DevToolsPage, eventually } from "./devtools-page.ts";
+import { click, command, type } from "./hands.ts";
+import { Desk, type RunningApplication } from "./running-application.ts";
+
+/** The Control UI's workbench, used with mouse and keyboard by somebody who wants to browse. */
+
+let desk: Desk;
+let services: Services;
+let application: RunningApplication;
+let ui: DevToolsPage;
+
+beforeAll(async () => {
+  desk = new Desk();
+  services = await desk.startServices();
+  application = await desk.launch();
+  ui = await connectedUi(application);
+  await openView(ui, "/sessions");
+});
+afterAll(async () => {
+  await desk.clear();
+  await services.end();
+});
+
+const pageAt = (path: string) =>
+  DevToolsPage.find(application.port + 1, new RegExp(`^${services.site}${path}$`));
+
+/** Into the address field of the shown tab, by mouse and keyboard. */
+async function go(address: string): Promise<void> {
+  await click(ui, "Address");
+  await type(ui, address, "Enter");
+}
+
+const says = (selector: string, text: string) =>
+  ui.until(
+    `document.querySelector(${JSON.stringify(selector)})?.innerText.includes(${JSON.stringify(text)})`,
+  );
+
+const isSeen = (page: DevToolsPage, isVisible: boolean) =>
+  page.until(`document.visibilityState === "${isVisible ? "visible" : "hidden"}"`);
+
+it("is a browser: with tabs, a search, questions, files, and a way on when something fails", async () => {
+  await click(ui, "Saltmeadow");
+  const home = await pageAt("/");
+  await says("[data-shown]", "Saltmeadow");
+  // The page fills its place exactly.
+  const [width, height] = await ui.run<number[]>(
+    "{ const { width, height } = document.querySelector('.stage').getBoundingClientRect(); [width, height] }",
+  );
+  await home.until(`innerWidth === ${width} && innerHeight === ${height}`);
+
+  // Who has entered an address goes on in the page.
+  await go(`${services.site}/shed`);
+  const shed = await pageAt("/shed");
+  await says("[data-shown]", "The tool shed");
+  await type(ui, "Tab");
+  await shed.until("document.activeElement.name === 'q'");
+  await command(ui, "f");
+  await ui.until("document.activeElement.id === 'find'");
+  await type(ui, "drill");
+  await says(".bar", "1 of 2");
+  await type(ui, "Enter");
+  await says(".bar", "2 of 2");
+  await type(ui, "Escape");
+
+  // Nothing lies over this page's own menu, nor over another view.
+  await click(ui, "More");
+  await isSeen(shed, false);
+  await type(ui, "Escape");
+  await isSeen(shed, true);
+  await openView(ui, "/settings");
+  await isSeen(shed, false);
+  await openView(ui, "/sessions");
+  await isSeen(shed, true);
+
+  // The keyboard is this page's own now, which knows the keys of a browser.
+  await command(ui, "t");
+  await type(ui, "nowhere.invalid", "Enter");
+  await says(".stage", "Nobody knows nowhere.invalid");
+  await command(ui, "l");
+  await type(ui, `${services.site}/permissions`, "Enter");
+  const permissions = await pageAt("/permissions");
+  await click(permissions, "Camera");
+  await says(".bar", `${services.site} wants to use your camera.`);
+  await click(ui, "Don't allow");
+  await permissions.until("document.querySelector('output').textContent.includes('Camera: NotAllowedError')");
+
+  await go(`${services.site}/popups`);
+  await click(await pageAt("/popups"), "A link into a new tab");
+  const popup = await pageAt("/popup");
+  await says("[data-shown]", "A new window");
+  await isSeen(popup, true);
+  await click(ui, "Close A new window");
+  await eventually("its end", () => popup.hasGone);
+  await says("[data-shown]", "New windows");
+});
+
+it("follows a file that is being saved", async () => {
+  await go(`${services.site}/files`);
+  await click(await pageAt("/files"), "members.csv");
+  const chooser = await application.page(/^about:blank/);
+  await chooser.until("document.activeElement?.value");
+  await chooser.run("document.activeElement.select()");
+  const path = join(desk.folder, "members.csv");
+  await type(chooser, path, "Enter");
+  await says(".downloads", "Saved");
+  expect(statSync(path).size).toBeGreaterThan(0);
+});
+
+it("shows the agent's work as it changes, also when its lease has run out", async () => {
+  const leases = (event: string) => desk.companions.events().filter((one) => one.event === event).length;
+  const request = { method: "POST", body: JSON.stringify({ leaseSeconds: 4 }) };
+  await ui.run(`fetch("/api/companion/artifacts", ${JSON.stringify(request)}).then(() => {})`);
+  await click(ui, "New tab");
+  await click(ui, "A live preview");
+  const preview = await DevToolsPage.find(application.port + 1, /\.localhost:\d+\/index\.html$/);
+  await says("[data-shown]", "Tide table");
+  const colour = await preview.run("getComputedStyle(document.body).color");
+  await click(ui, "Change a file");
+  await preview.until(`getComputedStyle(document.body).color !== ${JSON.stringify(colour)}`);
+  await eventually("a renewal", () => leases("lease-renewed") > 1);
+
+  desk.companions.setFaults([{ id: "deaf", at: "gateway POST */renew", do: "status", status: 500 }]);
+  await eventually("its end", async () => {
+    await click(ui, "Reload");
+    return leases("lease-made") >= 2;
+  });
+  await ui.until("document.querySelector('[data-shown]').dataset.state === undefined");
+  await says("[data-shown]", "Tide table");
+});

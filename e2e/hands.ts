@@ -1,0 +1,44 @@
+import type { DevToolsPage } from "./devtools-page.ts";
+
+/** The user clicks on the first thing to click at that has this text, or this name. */
+export async function click(page: DevToolsPage, text: string): Promise<void> {
+  const find = `[...document.querySelectorAll("a, button, input")].find((one) =>
+    [one.textContent, one.ariaLabel].includes(${JSON.stringify(text)}))`;
+  await page.until(find);
+  // The engine drops what is pressed before the document has been on the screen.
+  await page.until("performance.getEntriesByType('paint').length > 0");
+  const place = await page.run<object>(`{
+    const element = ${find};
+    element.scrollIntoView({ block: "center" });
+    const { x, y, height } = element.getBoundingClientRect();
+    ({ x: x + 10, y: y + height / 2 });
+  }`);
+  for (const type of ["mousePressed", "mouseReleased"]) {
+    await page.send("Input.dispatchMouseEvent", { ...place, button: "left", clickCount: 1, type });
+  }
+}
+
+/** The window may close before it has answered. */
+export async function type(page: DevToolsPage, ...inputs: readonly string[]): Promise<void> {
+  const keys: Readonly<Record<string, number>> = { Tab: 9, Enter: 13, Escape: 27 };
+  for (const input of inputs) {
+    const code = keys[input];
+    const press = { key: input, code: input, windowsVirtualKeyCode: code };
+    const sent =
+      code === undefined
+        ? page.send("Input.insertText", { text: input })
+        : page.send("Input.dispatchKeyEvent", {
+            ...{ ...press, type: "keyDown" },
+            ...(input === "Enter" && { text: "\r" }),
+          });
+    await sent.catch(() => {});
+  }
+}
+
+/** Presses a letter together with the key that makes a command of it. */
+export async function command(page: DevToolsPage, letter: string): Promise<void> {
+  const key = { key: letter, code: `Key${letter.toUpperCase()}`, modifiers: 2 };
+  const windowsVirtualKeyCode = letter.toUpperCase().charCodeAt(0);
+  await page.send("Input.dispatchKeyEvent", { ...key, windowsVirtualKeyCode, type: "rawKeyDown" });
+  await page.send("Input.dispatchKeyEvent", { ...key, windowsVirtualKeyCode, type: "keyUp" });
+}
