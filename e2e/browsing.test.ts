@@ -79,9 +79,11 @@ it("is a browser: with tabs, a search, questions, files, and a way on when somet
 
   // The keyboard is this page's own now, which knows the keys of a browser.
   await command(ui, "t");
+  await ui.until("document.activeElement.id === 'address'");
   await type(ui, "nowhere.invalid", "Enter");
   await says(".stage", "Nobody knows nowhere.invalid");
   await command(ui, "l");
+  await ui.until("document.activeElement.id === 'address'");
   await type(ui, `${services.site}/permissions`, "Enter");
   const permissions = await pageAt("/permissions");
   await click(permissions, "Camera");

@@ -4,7 +4,8 @@ import type { DevToolsPage } from "./devtools-page.ts";
 export async function click(page: DevToolsPage, text: string): Promise<void> {
   const find = `[...document.querySelectorAll("a, button, input")].find((one) =>
     [one.textContent, one.ariaLabel].includes(${JSON.stringify(text)}))`;
-  await page.until(find);
+  // What is still being laid out moves away from under the pointer.
+  await page.until(`document.readyState === "complete" && ${find}`);
   // The engine drops what is pressed before the document has been on the screen.
   await page.until("performance.getEntriesByType('paint').length > 0");
   const place = await page.run<object>(`{

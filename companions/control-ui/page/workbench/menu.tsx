@@ -1,4 +1,4 @@
-import { useEffect, useRef } from "preact/hooks";
+import { useLayoutEffect, useRef } from "preact/hooks";
 import { IconButton } from "./icon.tsx";
 
 export interface MenuItem {
@@ -19,7 +19,7 @@ interface Props {
 export function Menu({ items, isOpen, open }: Props) {
   const place = useRef<HTMLDivElement>(null);
   const buttons = () => [...(place.current?.querySelectorAll<HTMLElement>("[role=menuitem]") ?? [])];
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!isOpen) return;
     buttons()[0]?.focus();
     const closeOutside = ({ target }: Event) => {

@@ -41,6 +41,7 @@ export class Tab {
   readonly session: string;
   surface: "none" | "coming" | "there" = "none";
   isClosing = false;
+  isLeasing = false;
   page: PageState;
   /** An address on which the user is still at work. */
   typed: string | null = null;

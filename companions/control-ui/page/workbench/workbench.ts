@@ -113,12 +113,17 @@ export class Workbench {
       await this.#create(tab, { version: 1, kind: "artifact-html", payload });
       return;
     }
+    // Its page may say more than once that its time is over, and each new lease ends the one before.
+    if (tab.isLeasing) return;
+    tab.isLeasing = true;
     try {
       const payload = await content.preview.begin();
       await this.#create(tab, { version: 4, kind: "artifact-preview", payload });
     } catch (error) {
       tab.fail({ title: "This preview could not be opened", text: messageOf(error) });
       this.#desktop.changed();
+    } finally {
+      tab.isLeasing = false;
     }
   }
 
