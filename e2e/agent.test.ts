@@ -154,3 +154,10 @@ it("also works without its driver, on the plain route", async () => {
   const picture = await plain<{ readonly dataBase64: string }>({ operation: "screenshot", targetRef });
   expect(picture).toMatchObject({ mimeType: "image/png", width: 960, height: 720 });
 });
+
+it("has left its calls in the log, and nothing that it typed or saw", () => {
+  const calls = desk.log().filter(({ event }) => event === "desktop_browser_request");
+  const clicked = { operation: "browser_act", outcome: "allowed", code: "OK" };
+  expect(calls).toContainEqual(expect.objectContaining(clicked));
+  expect(JSON.stringify(calls)).not.toMatch(/Ada|otter|http/i);
+});
