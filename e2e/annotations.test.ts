@@ -143,6 +143,8 @@ it("stays beside the element while the page scrolls and zooms, whatever is being
   await editor.send("Input.imeSetComposition", { text: "なみ", selectionStart: 2, selectionEnd: 2 });
   await editor.until("document.querySelector('#annotation-submit').disabled");
   const before = await editorPlace();
+  // Right beside its element, whatever the page's scrollbar takes.
+  expect(before.left - (await stage()).x).toBeCloseTo(40 + 200 + 8, 0);
   const drafts = await count("annotation-draft-change");
 
   const page = await embedded(new RegExp(`^${url}$`));

@@ -26,7 +26,8 @@ export function NoteButton({ notes, tab }: Props) {
 /** What the user has written about the tab's pages, beside them: nothing of this page can lie over them. */
 export function NotesPanel({ notes, tab }: Props) {
   const own = notes.of(tab);
-  const { draft, isDraftHere, pickingIn, problem } = notes;
+  const { draft, isDraftHere, pickingIn } = notes;
+  const problem = notes.problem?.tabId === tab.id && notes.problem.text;
   const isWriting = draft?.tabId === tab.id;
   if (own.length === 0 && !isWriting && pickingIn !== tab.id && !problem) return null;
   return (

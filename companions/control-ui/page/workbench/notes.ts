@@ -21,6 +21,9 @@ interface Result {
   readonly message?: string;
 }
 
+/** Why the editor closed, when nobody wants what was written there. */
+const ENDS = ["user-cancelled", "surface-closed"];
+
 /** Whoever saves a note points at the next thing at once; Escape ends that. */
 export class Notes {
   all: readonly Note[] = [];
@@ -30,7 +33,7 @@ export class Notes {
   draft: Note | null = null;
   /** The desktop's editor is not there for the draft, so this page has a field for it. */
   isDraftHere = false;
-  problem = "";
+  problem: { readonly tabId: string; readonly text: string } | null = null;
   readonly #desktop: Desktop;
   readonly #tabOf: (id: string) => Tab | undefined;
 
@@ -47,12 +50,14 @@ export class Notes {
   async pick(tab: Tab, enabled: boolean): Promise<void> {
     // There is room for the notes before the user points, so that the page does not move then.
     this.pickingIn = enabled ? tab.id : null;
-    this.problem = "";
+    this.problem = null;
     this.#desktop.changed();
+    // The editor is made while the user still looks for something.
+    if (enabled) void this.#desktop.call("getArtifactAnnotationCapabilities");
     const answer = await this.#ask("setArtifactAnnotationMode", tab.id, { enabled });
     if (answer.ok) return;
     if (enabled) this.pickingIn = null;
-    this.problem = answer.message ?? "";
+    this.problem = { tabId: tab.id, text: answer.message ?? "" };
     this.#desktop.changed();
   }
 
@@ -73,6 +78,7 @@ export class Notes {
     const { draft } = this;
     this.draft = null;
     this.isDraftHere = false;
+    this.problem = null;
     this.#desktop.changed();
     if (!draft) return;
     await this.#ask("closeArtifactAnnotationOverlay", draft.tabId, { annotationId: draft.id });
@@ -102,7 +108,10 @@ export class Notes {
         break;
       case "blocked-action":
         if (event.detail.action !== "annotation-picker" || this.pickingIn !== surfaceId) break;
-        this.problem = "Nothing can be written about that. Try something beside it.";
+        this.problem = {
+          tabId: surfaceId,
+          text: "Nothing can be written about that. Try something beside it.",
+        };
         if (event.detail.code) this.pickingIn = null;
         break;
       case "annotation-selected":
@@ -117,8 +126,8 @@ export class Notes {
         break;
       case "annotation-cancel":
         if (event.detail.annotationId !== this.draft?.id) break;
-        if (event.detail.reason === "user-cancelled" || !this.draft.body.trim()) void this.giveUp();
-        else this.#takeOver("The page has changed. What you wrote is still here.");
+        if (ENDS.includes(event.detail.reason) || !this.draft.body.trim()) void this.giveUp();
+        else this.#takeOver("What you wrote is still here.");
         break;
       case "annotation-overlay-fallback":
         if (event.detail.annotationId === this.draft?.id) this.#takeOver("Write your note here.");
@@ -140,7 +149,7 @@ export class Notes {
     const pagePath = decodeURIComponent(URL.canParse(url) ? new URL(url).pathname.slice(1) : "");
     const id = crypto.randomUUID();
     this.draft = { id, tabId, selection, url, ...(content?.kind === "preview" && { pagePath }), body: "" };
-    this.problem = "";
+    this.problem = null;
     this.#desktop.changed();
     const own = { selectionId: selection.selectionId, annotationId: id, overlayEditorVersion: 2 };
     const editorState = { batchCount: 0, busy: false, theme: chosenTheme() };
@@ -163,9 +172,10 @@ export class Notes {
     this.#desktop.changed();
   }
 
-  #takeOver(why: string): void {
+  #takeOver(text: string): void {
+    if (!this.draft) return;
     this.isDraftHere = true;
-    this.problem = why;
+    this.problem = { tabId: this.draft.tabId, text };
     this.#desktop.changed();
     focusField("note");
   }
