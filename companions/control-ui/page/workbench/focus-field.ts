@@ -2,5 +2,7 @@
 export function focusField(id: "address" | "find" | "note"): void {
   const field = document.querySelector<HTMLInputElement>(`#${id}`);
   field?.focus();
-  field?.select();
+  // Of a note nothing must be lost with the next letter.
+  if (id === "note") field?.setSelectionRange(field.value.length, field.value.length);
+  else field?.select();
 }
