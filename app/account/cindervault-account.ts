@@ -297,8 +297,8 @@ export class CindervaultAccount {
     return keys.retryKey(this);
   }
 
-  modelKeyRejected(): Promise<void> {
-    return keys.modelKeyRejected(this);
+  modelKeyRejected(secret: string): Promise<void> {
+    return keys.modelKeyRejected(this, secret);
   }
 
   runtimeState(): Promise<models.AccountRuntimeState> {

@@ -27,7 +27,7 @@ export interface ProxiedAccount {
   recordVideoJob(id: unknown, lease: string): Promise<void>;
   ownsVideoJob(id: string): boolean;
   /** Gets a new key, because the service does not take this one any more. Never fails. */
-  modelKeyRejected(): Promise<void>;
+  modelKeyRejected(secret: string): Promise<void>;
 }
 
 const LIMITS = {
@@ -141,7 +141,7 @@ export class CindervaultModelProxy {
       send: this.#send,
       url: this.account.origin + target,
       recordVideo: createsVideo(method, target) ? (id) => this.account.recordVideoJob(id, bearer) : null,
-      keyRejected: () => void this.account.modelKeyRejected(),
+      keyRejected: () => void this.account.modelKeyRejected(secret),
     });
     cuts.add(cut);
     response.on("close", () => cuts.delete(cut));

@@ -79,7 +79,7 @@ export async function testModel(account: CindervaultAccount): Promise<DesktopAcc
   const { status } = await send(account, "/v1/models", { headers, ignoresBody: true }).catch(() => ({
     status: 0,
   }));
-  if (status === 401) await account.modelKeyRejected();
+  if (status === 401) await account.modelKeyRejected(secret);
   if (status < 200 || status > 299) throw new AccountError("ACCOUNT_MODEL_TEST_FAILED");
   return account.snapshot();
 }
@@ -89,12 +89,20 @@ export async function retryKey(account: CindervaultAccount): Promise<DesktopAcco
   account.assertOpen();
   await account.verify(true);
   account.assertOpen();
-  await account.modelKeyRejected();
+  await replaceKey(account);
   return account.snapshot();
 }
 
-/** The service has refused the key. Never fails: the state tells how the repair went. */
-export async function modelKeyRejected(account: CindervaultAccount): Promise<void> {
+/**
+ * The service has refused this key. One that has been replaced meanwhile needs no repair: another new key would end the one
+ * that other requests have just begun to use, and each of them would ask for the next.
+ */
+export async function modelKeyRejected(account: CindervaultAccount, secret: string): Promise<void> {
+  if (account.saved.key?.secret === secret) await replaceKey(account);
+}
+
+/** Never fails: the state tells how it went. */
+async function replaceKey(account: CindervaultAccount): Promise<void> {
   if (account.admissionClosed || account.state.status !== "signed_in") return;
   try {
     await account.ensureKey(account.epoch, true);

@@ -148,6 +148,10 @@ it("gets a new key when the service refuses the old one, under the same lease", 
   await expect(account.testModel()).rejects.toThrow("ACCOUNT_MODEL_TEST_FAILED");
   expect(service.asked.filter((what) => what === "GET /v1/models")).toHaveLength(1);
   expect(await account.modelCredential(lease)).not.toBe(secret);
+  // The answer to a request that was sent before the change.
+  service.asked.length = 0;
+  await account.modelKeyRejected(secret);
+  expect(service.asked).toEqual([]);
   service.heal();
   expect((await account.testModel()).keyStatus).toBe("ready");
 });
