@@ -21,7 +21,7 @@ export async function configureLegacySession(
   bytes: Uint8Array,
   allowRemoteResources: boolean,
 ): Promise<void> {
-  const { handle, previewSession } = record;
+  const { contents, handle, previewSession } = record;
   if (handle === null) throw new Error("The native Workbench artifact handle is missing.");
   // Whoever made the request may still write into its buffer.
   const document = bytes.slice();
@@ -35,6 +35,11 @@ export async function configureLegacySession(
         ? "allow"
         : "cancel",
   });
+  // Calls between browsers and connections made ahead of time meet neither these rules nor the document's policy.
+  contents.limitWebRtc();
+  if (!allowRemoteResources) {
+    await previewSession.confineTo(`${NATIVE_WORKBENCH_ARTIFACT_SCHEME}://${handle}`);
+  }
   await previewSession.serve(NATIVE_WORKBENCH_ARTIFACT_SCHEME, async ({ method, url }) => {
     if (nativeWorkbenchArtifactRequestIsDocument(url, method, handle)) {
       return new Response(document, { headers: documentHeaders(allowRemoteResources) });

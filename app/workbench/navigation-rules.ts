@@ -2,7 +2,7 @@ import type { NavigationRequest } from "../platform/pages.ts";
 import { isDocumentHidden, isLeavingDocument } from "./browser-document.ts";
 import { pageStateOf } from "./browser-targets.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
-import { externalProtocolUrl, httpUrl } from "./surface-addresses.ts";
+import { externalProtocolUrl, httpUrl, withoutCredentials } from "./surface-addresses.ts";
 import type { NativeWorkbenchNavigationState } from "./surface-events.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
@@ -35,7 +35,7 @@ export function judgeNavigation(
     }
     manager.emit(record, "blocked-action", {
       action: isRedirect ? "redirect" : "navigation",
-      targetUrl: url,
+      targetUrl: withoutCredentials(url),
       reason: "scheme-or-offline-policy",
     });
     return;

@@ -66,6 +66,17 @@ describe("an HTML artifact from memory", () => {
     expect(await rulesOf("artifact").request?.(requestOf(page, url, kind))).toBe(verdict);
   });
 
+  it("has no way out past its rules, unless it may fetch from elsewhere anyway", async () => {
+    await create();
+    const origin = new URL(bench.page("artifact").url);
+    expect(bench.host.asked("storage.confineTo")).toMatchObject([
+      { origin: `${origin.protocol}//${origin.host}` },
+    ]);
+    await create(true);
+    expect(bench.host.asked("storage.confineTo")).toHaveLength(1);
+    expect(bench.host.asked("page.limitWebRtc")).toHaveLength(2);
+  });
+
   it("has 256 requests, refused ones included", async () => {
     const page = await create(true);
     const ask = (url: string) => rulesOf("artifact").request?.(requestOf(page, url));
