@@ -153,16 +153,6 @@ try {
     tell("… and clicks there", `${agentClick} ms`, times(click, agentClick));
     tell("… and has to read", `${agentText} characters`, `the client alone: ${text}`);
   }
-  const browsing = (await startToReady(desk)).application;
-  const browsingUi = await browsing.controlUi();
-  for (let opened = 1; opened <= TABS; opened++) {
-    const payload = { url: "about:blank", scopeId: "bench" };
-    const request = { version: 4, surfaceId: `tab-${opened}`, kind: "url-preview", payload };
-    await browsingUi.run(`pellowmarshDesktop.createWorkbenchSurface(${JSON.stringify(request)})`);
-  }
-  const used = residentMegabytes(browsing.child.pid).toFixed(0);
-  tell(`memory of the main process, ${TABS} tabs`, `${used} MB`);
-  await browsing.end("SIGTERM");
 
   const services = await desk.startServices();
   const lending = (await startToReady(desk)).application;
@@ -186,6 +176,17 @@ try {
   tell("… through the proxy", `${stream.toFixed(0)} MB/s`, `${part} % of it`);
   const after = `${residentMegabytes(lending.child.pid).toFixed(0)} MB after`;
   tell("memory of the main process, before these", `${lent.toFixed(0)} MB`, after);
+  await lending.end("SIGTERM");
+
+  const browsing = (await startToReady(desk)).application;
+  const browsingUi = await browsing.controlUi();
+  for (let opened = 1; opened <= TABS; opened++) {
+    const payload = { url: "about:blank", scopeId: "bench" };
+    const request = { version: 4, surfaceId: `tab-${opened}`, kind: "url-preview", payload };
+    await browsingUi.run(`pellowmarshDesktop.createWorkbenchSurface(${JSON.stringify(request)})`);
+  }
+  const used = residentMegabytes(browsing.child.pid).toFixed(0);
+  tell(`memory of the main process, ${TABS} tabs`, `${used} MB`);
 } finally {
   await desk.clear();
 }

@@ -115,7 +115,7 @@ export class CindervaultModelProxy {
     if (headers.origin !== undefined || headers["sec-fetch-site"] !== undefined) {
       return refuse(response, 403, "ACCOUNT_PROXY_FORBIDDEN");
     }
-    const bearer = /^Bearer (.*)$/s.exec(headers.authorization ?? "")?.[1] ?? "";
+    const bearer = /^Bearer (.*)$/.exec(headers.authorization ?? "")?.[1] ?? "";
     if (method === "GET" && target === "/state") {
       if (!equalToken(bearer, controlToken)) return refuse(response, 401, "ACCOUNT_PROXY_UNAUTHORIZED");
       const state = JSON.stringify(await this.account.runtimeState());
