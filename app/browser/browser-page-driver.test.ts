@@ -34,7 +34,8 @@ describe("an observation", () => {
         <button aria-labelledby="pass field">Show</button>
         <select aria-label="Colour"><option>Red<option selected>Blue</select>
       </form>
-      <table><tr><td>Lamp<td><td><button>Delete</button></table>`);
+      <table><tr><td>Lamp<td><td><button>Delete</button></table>
+      <p>Read the <a href="/terms">terms</a>,  please.</p><ul><li><a href="#top">Top</a><li>End</ul>`);
     await tab.evaluate(
       `document.querySelectorAll("[type=password]").forEach((field) => { field.value = ${JSON.stringify(secret)} })`,
     );
@@ -47,6 +48,9 @@ describe("an observation", () => {
       'button "Password": Show',
       'combobox "Colour": Blue (of Red, Blue)',
       "table: row: Lamp |  | button: Delete",
+      "Read the [link: terms </terms>], please.",
+      "- link: Top <#top>",
+      "- End",
     ]);
     expect(refs.slice(0, 2)).toMatchObject([
       { name: "Name", role: "textbox", editable: true, value: "Ann" },

@@ -5,13 +5,23 @@ import type { outlineDocument as OutlineDocument } from "../in-page.js";
  *
  *     heading 1: Orders
  *     textbox "Search" [focused]: lamp
+ *     Read the [link: conditions </terms>] before you buy.
  *     row: Lamp | 20 | button: Delete
  */
 export const outlineDocument: typeof OutlineDocument = (words, { maxText, maxNodes }, first) => {
   /** Text, in which a line feed stands between blocks, or something that has a word for itself. */
   type Part =
     | string
-    | { readonly role: string; readonly head: string; readonly address: string; readonly parts: Part[] };
+    | {
+        readonly role: string;
+        readonly head: string;
+        /** Says something only where nothing else does. */
+        readonly title: string;
+        readonly address: string;
+        /** Stands in the middle of a text. */
+        readonly isInline: boolean;
+        readonly parts: Part[];
+      };
 
   const ROLES: Readonly<Record<string, string>> = {
     nav: "navigation",
@@ -40,6 +50,7 @@ export const outlineDocument: typeof OutlineDocument = (words, { maxText, maxNod
   /** What stands in them is for browsers that do not know them. */
   const HOLLOW = /^(iframe|frame|video|audio|canvas|progress|meter)$/;
   const MAX_CHOICES = 50;
+  const CONTROL = "input, select, textarea";
   const PLAIN = /^(presentation|none|generic|paragraph|text|list|rowgroup|document|article)$/;
   let left = maxNodes;
   let done: Element | null = null;
@@ -47,6 +58,7 @@ export const outlineDocument: typeof OutlineDocument = (words, { maxText, maxNod
   const roleOf = (element: Element) => {
     const given = element.getAttribute("role")?.trim().split(/\s+/, 1).join("").toLowerCase();
     if (given && !(PLAIN.test(given) && element.matches("a, button, input, select, textarea"))) {
+      if (given === "listitem") return "item";
       return PLAIN.test(given) ? "" : given;
     }
     if (element.matches("a[href], area[href], summary, input, select, textarea"))
@@ -101,16 +113,19 @@ export const outlineDocument: typeof OutlineDocument = (words, { maxText, maxNod
   const addressOf = (element: Element) => {
     if (!(element instanceof HTMLAnchorElement) || !element.href) return "";
     const { href, origin } = element;
-    const address = origin === location.origin ? href.slice(origin.length) : href;
+    const [here = ""] = location.href.split("#", 1);
+    const start = [`${here}#`, `${origin}/`].find((common) => href.startsWith(common));
+    const isFar = start === undefined || origin !== location.origin;
+    const address = isFar ? href : href.slice(start.length - 1);
     return /^(javascript|data|blob):/i.test(address) ? "" : ` <${address.slice(0, 200)}>`;
   };
 
   const headOf = (element: Element, role: string) => {
     const level = role === "heading" ? element.getAttribute("aria-level") || element.localName.slice(1) : "";
-    const label =
-      words.labelOf(element) ||
-      words.squeeze(element.getAttribute("alt")) ||
-      words.squeeze(element.getAttribute("placeholder") || element.getAttribute("title"));
+    const hint = element.matches(CONTROL)
+      ? element.getAttribute("placeholder") || element.getAttribute("title")
+      : "";
+    const label = words.labelOf(element) || words.squeeze(element.getAttribute("alt") || hint);
     return [role, level && ` ${level}`, label && ` ${JSON.stringify(label)}`, ...statesOf(element)].join("");
   };
 
@@ -155,29 +170,61 @@ export const outlineDocument: typeof OutlineDocument = (words, { maxText, maxNod
       for (const child of childrenOf(node)) read(child, into, isShown, staysQuiet);
     }
     if (isBlock && !role) say("\n", parts);
-    if (role) parts.push({ role, head: headOf(node, role), address: addressOf(node), parts: into });
+    if (!role) return;
+    const title = node.matches(CONTROL) ? "" : words.squeeze(node.getAttribute("title"));
+    const head = headOf(node, role);
+    parts.push({ role, head, title, address: addressOf(node), isInline: !isBlock, parts: into });
   };
 
-  const linesOf = (parts: readonly Part[]): string[] =>
-    parts.flatMap((part) => {
+  const linesOfElement = ({ address, head, parts, role, title }: Exclude<Part, string>): string[] => {
+    const inner = linesOf(parts);
+    const isPlain = head === role && inner.every((line) => !line.startsWith(" "));
+    // An empty cell keeps its place.
+    if (role === "cell" && isPlain) return [inner.join(" ")];
+    if (role === "row" && isPlain) return inner.some(Boolean) ? [`row: ${inner.join(" | ")}`] : [];
+    const [only, ...others] = inner.filter(Boolean);
+    if (only === undefined) {
+      const hasName = head.includes(' "') || !title;
+      if (head === role && hasName && HOLDS_OTHERS.test(role)) return [];
+      return [head + (hasName ? "" : ` ${JSON.stringify(title)}`) + address];
+    }
+    const below = (lines: readonly string[]) => lines.map((line) => `  ${line}`);
+    if (role === "item" && head === role) return [`- ${only}`, ...below(others)];
+    if (others.length) return [head + address, ...below([only, ...others])];
+    const isNamed = head.includes(` ${JSON.stringify(only)}`);
+    return [(isNamed ? head : `${head}: ${only}`) + address];
+  };
+
+  const linesOf = (parts: readonly Part[]): string[] => {
+    const lines: string[] = [];
+    /** What stands side by side: texts, and elements among them. */
+    let run: { readonly text: string; readonly isElement: boolean }[] = [];
+    const endRun = () => {
+      const elements = run.filter(({ isElement }) => isElement).map(({ text }) => text);
+      const isText = run.some(({ isElement, text }) => !isElement && text.trim());
+      const sentence = run.map(({ isElement, text }) => (isElement ? `[${text}]` : text)).join("");
+      lines.push(...(isText ? [sentence.replace(/ +/g, " ").trim()] : elements));
+      run = [];
+    };
+    for (const part of parts) {
       if (typeof part === "string") {
-        return part
-          .split("\n")
-          .map((line) => line.replace(/ +/g, " ").trim())
-          .filter(Boolean);
+        for (const [index, text] of part.split("\n").entries()) {
+          if (index > 0) endRun();
+          run.push({ text, isElement: false });
+        }
+        continue;
       }
-      const { address, head, role } = part;
-      const inner = linesOf(part.parts);
-      const isPlain = head === role && inner.every((line) => !line.startsWith(" "));
-      // An empty cell keeps its place.
-      if (role === "cell" && isPlain) return [inner.join(" ")];
-      if (role === "row" && isPlain) return inner.some(Boolean) ? [`row: ${inner.join(" | ")}`] : [];
-      const [only, ...others] = inner.filter(Boolean);
-      if (only === undefined) return head === role && HOLDS_OTHERS.test(role) ? [] : [head + address];
-      if (others.length) return [head + address, ...[only, ...others].map((line) => `  ${line}`)];
-      const isNamed = head.includes(` ${JSON.stringify(only)}`);
-      return [(isNamed ? head : `${head}: ${only}`) + address];
-    });
+      const own = linesOfElement(part);
+      const [text, ...others] = own;
+      if (part.isInline && text !== undefined && !others.length) run.push({ text, isElement: true });
+      else {
+        endRun();
+        lines.push(...own);
+      }
+    }
+    endRun();
+    return lines;
+  };
 
   const parts: Part[] = [];
   if (first) read(first, parts, true, false);
