@@ -154,6 +154,23 @@ describe("an action", () => {
     expect((await tab.look("dom")).text).toContain("true");
   });
 
+  it("types any character, and holds no key after a shortcut that went wrong", async () => {
+    const tab = await browser.open(`<textarea aria-label="Note"></textarea>
+      <script>onkeydown = ({ key, ctrlKey }) => { if (ctrlKey && key === "b") confirm("Bold?") }</script>`);
+    const ref = (await tab.look("dom")).ref("Note");
+    const press = (key: string) => tab.act({ action: "press", ref, key });
+    await expect(press("Control+Nothing")).rejects.toMatchObject({
+      code: "INVALID_REQUEST",
+      details: { outcome: "not_started" },
+    });
+    for (const key of [".", "é", "😀", "a"]) await press(key);
+    const { browserState } = await press("Control+b");
+    await answer(tab, browserState.dialogs.pending[0]?.id);
+    await tab.driver.waitForIdle();
+    await press("b");
+    expect(await tab.evaluate("document.querySelector('textarea').value")).toBe(".é😀ab");
+  });
+
   it("leaves a dialog that can still be answered when its request ends", async () => {
     const tab = await browser.open(`<button onclick="this.textContent = prompt('Name?')">Ask</button>`);
     const ending = new AbortController();

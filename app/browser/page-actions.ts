@@ -168,7 +168,6 @@ class PageAction {
   async #input(): Promise<BrowserActionExecution["scroll"] | null> {
     const request = this.#request;
     const { aim, element } = this.#targets;
-    const { keyboard } = this.#page;
     const timeout = ACTION_TIMEOUT_MS;
     switch (request.action) {
       case "click":
@@ -187,7 +186,7 @@ class PageAction {
         await element?.selectOption(request.text, { timeout });
         break;
       case "press":
-        await (element ? element.press(request.key, { timeout }) : keyboard.press(request.key));
+        await this.#press(request.key);
         break;
       case "drag":
         await this.#drag(request.button);
@@ -201,6 +200,22 @@ class PageAction {
         throw new DesktopBrowserError("INVALID_REQUEST", "Unsupported browser action.", 400);
     }
     return null;
+  }
+
+  async #press(key: string): Promise<void> {
+    const { element } = this.#targets;
+    const { keyboard } = this.#page;
+    try {
+      await (element ? element.press(key, { timeout: ACTION_TIMEOUT_MS }) : keyboard.press(key));
+    } catch (error) {
+      // The client would hold Control for every later key and click.
+      for (const held of key.split("+").filter(Boolean)) await keyboard.up(held).catch(() => {});
+      if (!clientWords(error).includes("Unknown key")) throw error;
+      // The client's keyboard has no key for it; the element has the focus by now.
+      if ([...key].length === 1) return keyboard.insertText(key);
+      const details = { outcome: "not_started", retryable: false, recovery: "observe" } as const;
+      throw new DesktopBrowserError("INVALID_REQUEST", "Unsupported browser key.", 400, details);
+    }
   }
 
   async #drag(button: BrowserMouseButton | undefined): Promise<void> {
