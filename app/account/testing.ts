@@ -219,6 +219,6 @@ export class TestAccount {
     this.service.heal();
     this.beforeWrite = () => {};
     await this.account.close().catch(() => {});
-    rmSync(this.folder, { recursive: true, force: true });
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
   }
 }

@@ -101,6 +101,6 @@ export class TestFiles {
   async end(): Promise<void> {
     this.#server.closeAllConnections();
     this.#server.close();
-    rmSync(this.folder, { recursive: true, force: true });
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
   }
 }

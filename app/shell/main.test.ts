@@ -113,7 +113,7 @@ class RunningShell {
       expect(this.exitStatus).toBe(0);
     }, TIMES);
     for (const path of [this.userData, application.userDataDir])
-      rmSync(path, { recursive: true, force: true });
+      rmSync(path, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
   }
 }
 

@@ -178,6 +178,7 @@ export class TestProfile {
         return new Promise((resolve) => child.once("exit", resolve));
       }),
     );
-    rmSync(this.userData, { recursive: true, force: true });
+    // The helpers of a killed gateway may still write their last lines.
+    rmSync(this.userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
   }
 }
