@@ -8,6 +8,7 @@ import { NotesPanel } from "../workbench/notes-panel.tsx";
 import { ProblemPage } from "../workbench/problem-page.tsx";
 import { Stage } from "../workbench/stage.tsx";
 import { StartPage } from "../workbench/start-page.tsx";
+import type { Tab } from "../workbench/tab.ts";
 import { TabStrip } from "../workbench/tab-strip.tsx";
 import { Toolbar } from "../workbench/toolbar.tsx";
 import type { Workbench } from "../workbench/workbench.ts";
@@ -15,8 +16,13 @@ import "./workbench.css";
 
 /** A browser for web pages and for what the agent makes. The pages themselves are shown by the desktop. */
 export function WorkbenchView({ gateway, workbench }: ViewProps) {
-  const [isMenuOpen, openMenu] = useState(false);
+  const [menu, setMenu] = useState<{ isOpen: boolean; tab?: Tab; picture?: string | null }>({
+    isOpen: false,
+  });
   const tab = workbench.shown;
+  // The picture stays below the page until that is seen again.
+  const openMenu = async (isOpen: boolean) =>
+    setMenu(isOpen ? { isOpen, tab, picture: await workbench.pictureOf(tab) } : { ...menu, isOpen });
   useEffect(() => {
     // What a page in a tab has got has been dealt with.
     const onKey = (event: KeyboardEvent) => {
@@ -30,11 +36,15 @@ export function WorkbenchView({ gateway, workbench }: ViewProps) {
     <div class="workbench">
       <TabStrip workbench={workbench} />
       <Toolbar workbench={workbench} tab={tab}>
-        <Menu items={menuItems(workbench)} isOpen={isMenuOpen} open={openMenu} />
+        <Menu items={menuItems(workbench)} isOpen={menu.isOpen} open={openMenu} />
       </Toolbar>
       <Bars workbench={workbench} tab={tab} />
       <div class="page-and-notes">
-        <Stage workbench={workbench} isCovered={isMenuOpen}>
+        <Stage
+          workbench={workbench}
+          isCovered={menu.isOpen}
+          picture={(menu.tab === tab && menu.picture) || null}
+        >
           {tab.isEmpty ? (
             <StartPage workbench={workbench} tab={tab} gateway={gateway} />
           ) : (

@@ -12,7 +12,7 @@ export interface MenuItem {
 interface Props {
   readonly items: readonly MenuItem[];
   readonly isOpen: boolean;
-  readonly open: (isOpen: boolean) => void;
+  readonly open: (isOpen: boolean) => unknown;
 }
 
 /** Whoever opens it makes room first: nothing of this page can lie over a tab's page. */

@@ -8,13 +8,16 @@ interface Props {
   readonly children?: ComponentChildren;
   /** Something of this page needs the place. */
   readonly isCovered: boolean;
+  /** The tab's page as it was when it had to make room. */
+  readonly picture: string | null;
 }
 
 /**
  * The place of the tab's page. The desktop shows that page over this one, so it has to know where: the place is measured
- * whenever it may have moved. Nothing of this page can be seen there meanwhile.
+ * whenever it may have moved. Nothing of this page can be seen there meanwhile; what needs the place has the page hidden,
+ * and a picture of it stands in.
  */
-export function Stage({ workbench, children, isCovered }: Props) {
+export function Stage({ workbench, children, isCovered, picture }: Props) {
   const stage = useRef<HTMLDivElement>(null);
   const isFree = !children && !isCovered;
   const measure = useRef(() => {});
@@ -35,7 +38,7 @@ export function Stage({ workbench, children, isCovered }: Props) {
   }, [workbench]);
   return (
     <div class="stage" ref={stage}>
-      {children}
+      {children || (picture && <img src={picture} alt="" decoding="sync" />)}
     </div>
   );
 }

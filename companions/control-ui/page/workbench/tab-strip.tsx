@@ -48,9 +48,9 @@ export function TabStrip({ workbench }: { readonly workbench: Workbench }) {
 }
 
 /** What the user should see of a tab without looking at it. */
-function stateOf({ isClosing, page, problem, questions, sentTo, surface }: Tab): string | undefined {
+function stateOf({ isClosing, isLoading, page, problem, questions }: Tab): string | undefined {
   if (isClosing) return "closing";
   if (questions.length > 0) return "asking";
-  if (problem || page.navigationError) return "failed";
-  return surface === "coming" || sentTo !== null || page.loading ? "loading" : undefined;
+  if (isLoading) return "loading";
+  return problem || page.navigationError ? "failed" : undefined;
 }

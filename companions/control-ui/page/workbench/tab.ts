@@ -70,6 +70,12 @@ export class Tab {
     return this.content.kind === "web" && isBlank && this.sentTo === null && this.problem === null;
   }
 
+  /** An advert that moves on in a page that is there says nothing about the page. */
+  get isLoading(): boolean {
+    const { loading, pageState } = this.page;
+    return this.surface === "coming" || this.sentTo !== null || (loading && pageState !== "ready");
+  }
+
   get address(): string {
     const { url } = this.page;
     return this.sentTo ?? (url === "about:blank" ? "" : url);

@@ -13,8 +13,7 @@ interface Props {
 }
 
 export function Toolbar({ workbench, tab, children }: Props & { readonly children: ComponentChildren }) {
-  const { content, page, surface } = tab;
-  const isLoading = surface === "coming" || page.loading || tab.sentTo !== null;
+  const { content, isLoading, page } = tab;
   const act = (action: string) => () => void workbench.act(tab, action);
   return (
     <div class="toolbar">

@@ -14,6 +14,11 @@ interface Result {
   readonly message?: string;
 }
 
+interface Picture {
+  readonly mimeType: string;
+  readonly dataBase64: string;
+}
+
 interface Place {
   readonly x: number;
   readonly y: number;
@@ -23,6 +28,8 @@ interface Place {
 
 /** After this time the desktop has refused by itself what a page has asked for. */
 const PATIENCE_MS = 30_000;
+/** How long a menu can wait without seeming slow. */
+const PICTURE_MS = 250;
 const CLOSED_TABS = 10;
 
 /** The tabs, and what the user does with them. They stay open while the user looks at another view. */
@@ -118,6 +125,7 @@ export class Workbench {
     tab.isLeasing = true;
     try {
       const payload = await content.preview.begin();
+      if (!this.tabs.includes(tab)) return content.preview.end();
       await this.#create(tab, { version: 4, kind: "artifact-preview", payload });
     } catch (error) {
       tab.fail({ title: "This preview could not be opened", text: messageOf(error) });
@@ -222,6 +230,16 @@ export class Workbench {
     this.#desktop.changed();
   }
 
+  /** The tab's page as it looks now; null when it has none, or is not quick to tell. */
+  async pictureOf({ id: surfaceId, page: { targetRef } }: Tab): Promise<string | null> {
+    if (!targetRef) return null;
+    const taken = this.#desktop
+      .call<Picture>("captureWorkbenchScreenshot", { surfaceId, targetRef })
+      .then(({ dataBase64, mimeType }) => `data:${mimeType};base64,${dataBase64}`);
+    const tooLate = new Promise<null>((resolve) => setTimeout(resolve, PICTURE_MS, null));
+    return Promise.race([taken.catch(() => null), tooLate]);
+  }
+
   /** Where the shown tab has its place in this page, in its pixels. Null when nothing may cover the page. */
   place(place: Place | null): void {
     const { id, surface } = this.shown;
@@ -285,7 +303,10 @@ export class Workbench {
     const tab = this.tabs.find(({ id }) => id === event.surfaceId);
     if (event.type === "browser-opened") {
       // The agent may want one shown that is here already.
-      this.shown = tab ?? this.#adopt(event.surfaceId, event.detail);
+      const opened = tab ?? this.#adopt(event.surfaceId, event.detail);
+      // Whoever is typing in this page goes on, and finds the tab beside theirs.
+      const isTyping = document.hasFocus() && document.activeElement?.matches("input, textarea");
+      if (!isTyping) this.#showOpened(opened);
     }
     if (!tab) return;
     tab.hear(event);
@@ -306,6 +327,13 @@ export class Workbench {
     opened.surface = "there";
     this.tabs.splice(this.tabs.indexOf(this.shown) + 1, 0, opened);
     return opened;
+  }
+
+  /** In the place of an empty tab, which has served its time. */
+  #showOpened(tab: Tab): void {
+    const before = this.shown;
+    this.shown = tab;
+    if (before.isEmpty && before !== tab) void this.close(before);
   }
 
   #forget(tab: Tab, requestId: string): void {
