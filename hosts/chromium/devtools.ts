@@ -4,6 +4,7 @@ import type { DevToolsChannel } from "../../app/platform/devtools.ts";
 import type { Browser } from "./browser.ts";
 import type { PassingKeys } from "./input.ts";
 import type { PagePlace } from "./page.ts";
+import type { PageDialogs } from "./page-dialogs.ts";
 import type { PageTarget } from "./page-target.ts";
 import type { Session } from "./protocol.ts";
 
@@ -16,10 +17,19 @@ export class ChromiumDevTools implements DevToolsChannel {
   readonly #keys: PassingKeys;
   readonly #place: PagePlace;
   readonly #secret: string;
+  readonly #dialogs: PageDialogs;
   #session: Promise<Session> | null = null;
 
-  constructor(browser: Browser, target: PageTarget, keys: PassingKeys, place: PagePlace, secret: string) {
+  constructor(
+    browser: Browser,
+    target: PageTarget,
+    keys: PassingKeys,
+    place: PagePlace,
+    secret: string,
+    dialogs: PageDialogs,
+  ) {
     this.#secret = secret;
+    this.#dialogs = dialogs;
     this.#keys = keys;
     this.#place = place;
     this.#browser = browser;
@@ -52,6 +62,10 @@ export class ChromiumDevTools implements DevToolsChannel {
     if (!this.#session) throw new Error("The page's DevTools are not attached.");
     const own = await this.#session;
     const session = sessionId === undefined ? own : own.other(sessionId);
+    if (method === "Page.handleJavaScriptDialog") {
+      const { accept } = parameters as Protocol.Page.HandleJavaScriptDialogRequest;
+      this.#dialogs.decided(accept);
+    }
     const ask = () => session.forward(method, parameters);
     const answer = await (method === "Page.captureScreenshot" ? this.#place.whileUp(ask) : ask());
     // A key counts as sent when the page has it, and not when the host has held it back.

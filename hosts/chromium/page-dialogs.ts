@@ -48,7 +48,12 @@ export class PageDialogs {
   closed(isAccepted: boolean): void {
     this.isOpen = false;
     this.withdraw();
-    this.#tellLeaving?.(isAccepted);
+    this.decided(isAccepted);
+  }
+
+  /** The application hears of it before the page does: the end of a navigation comes faster than the end of its dialog. */
+  decided(leaves: boolean): void {
+    this.#tellLeaving?.(leaves);
     this.#tellLeaving = null;
   }
 
@@ -93,8 +98,7 @@ export class PageDialogs {
     const { signal } = this.#open;
     void services.boxes.ask(this.#page.window, question, signal).then(({ button }) => {
       if (signal.aborted) return;
-      this.#tellLeaving?.(button === 1);
-      this.#tellLeaving = null;
+      this.decided(button === 1);
       reply(button === 1);
     });
   }

@@ -137,7 +137,14 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
       receive: (message, context, rest) => receiveFromPage(this, message, context, rest),
     });
     this.history = new PageHistory(this.target);
-    this.devTools = new ChromiumDevTools(browser, this.target, this.keys, place, services.secret);
+    this.devTools = new ChromiumDevTools(
+      browser,
+      this.target,
+      this.keys,
+      place,
+      services.secret,
+      this.dialogs,
+    );
     this.permissions = new PagePermissions(this);
     services.pages.add(this);
     storage.pages.add(this);
