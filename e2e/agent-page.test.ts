@@ -136,3 +136,33 @@ it("points at a picture of the page once the user sees it", async () => {
   expect(await click()).toMatchObject({ execution: { state: "completed" } });
   expect((await look()).text).toContain("on the square");
 });
+
+it("stays on a page when it decides to, and is told so at once", async () => {
+  const tab = await open("/leaving");
+  const { targetRef } = tab;
+  interface Targets {
+    readonly targets: readonly { readonly targetRef: string; readonly dialog?: { readonly id: string } }[];
+  }
+  const question = async () => {
+    const { structuredContent } = await call("browser_tabs", {}, { observationMode: undefined });
+    const { targets } = structuredContent as unknown as Targets;
+    return targets.find((target) => target.targetRef === targetRef)?.dialog?.id;
+  };
+  const stay = async () => {
+    await eventually("the question", question);
+    await call("browser_handle_dialog", { targetRef, dialogId: await question(), accept: false });
+  };
+  await call("browser_act", { targetRef, action: "fill", ref: tab.refOf("Dear neighbour"), text: "Hello" });
+  await tab.look();
+  await call("browser_act", { targetRef, action: "click", ref: tab.refOf("Leave") });
+  const begin = performance.now();
+  await stay();
+  // The automation client would wait ten seconds for the other page.
+  expect(performance.now() - begin).toBeLessThan(8_000);
+
+  const leaving = ask("browser_navigate", { targetRef, url: `${services.site}/form` });
+  await stay();
+  const { structuredContent } = await leaving;
+  expect(structuredContent).toMatchObject({ code: "NAVIGATION_CANCELLED", outcome: "not_started" });
+  expect((await tab.look()).text).toContain("Hello");
+});

@@ -1,5 +1,6 @@
 import type { Browser, Page as ClientPage, JSHandle } from "playwright-core";
 import type { Clock } from "../core/clock.ts";
+import { Signal } from "../core/signal.ts";
 import type { Page } from "../platform/pages.ts";
 import * as dialogs from "./agent-dialogs.ts";
 import type * as files from "./agent-files.ts";
@@ -65,6 +66,8 @@ export class BrowserPageDriver implements Driver {
   dialog: { readonly state: BrowserPendingDialog; readonly sessionId: string } | null = null;
   readonly dialogWaiters = new Set<(dialog: BrowserPendingDialog) => void>();
   resolvingDialog = false;
+  /** The page was about to be left, and somebody has decided against it. */
+  readonly stayed = new Signal<void>();
   fileChooser: files.PendingFileChooser | null = null;
 
   /** Observations and actions, also those that a dialog has made their callers leave. */
@@ -123,8 +126,9 @@ export class BrowserPageDriver implements Driver {
     await Promise.allSettled(this.runningActions);
   }
 
-  finishNativeBeforeUnload(): void {
+  finishNativeBeforeUnload(leaves: boolean): void {
     if (this.dialog?.state.type === "beforeunload") dialogs.forgetDialog(this);
+    if (!leaves) this.stayed.raise();
   }
 
   notifyHostPromptState(): void {

@@ -135,11 +135,18 @@ class PageAction {
       openedFileChooser(driver, chooser);
       tellOfChooser();
     };
+    // The client would wait ten seconds for a page that never comes.
+    let stopListening = () => {};
+    const hasStayed = new Promise<never>((_, reject) => {
+      const message = "The page remains open because leaving was cancelled.";
+      stopListening = driver.stayed.listen(() => reject(new DesktopBrowserError("DIALOG_BLOCKED", message)));
+    });
+    hasStayed.catch(() => {});
     const { fileChoosers } = this.#transport;
     try {
       await this.#mouse.begin(this.#targets.aim?.commit ?? null);
       page.on("filechooser", onFileChooser);
-      const scroll = await this.#input().catch((error) => {
+      const scroll = await Promise.race([this.#input(), hasStayed]).catch((error) => {
         throw this.#explain(error);
       });
       if (this.#transport.fileChoosers > fileChoosers) {
@@ -160,6 +167,7 @@ class PageAction {
         browserState: driver.browserState,
       };
     } finally {
+      stopListening();
       page.off("filechooser", onFileChooser);
       await this.#mouse.end();
     }

@@ -255,7 +255,7 @@ export interface BrowserPageDriver {
   /** Everything that the driver began on the page has ended. */
   waitForIdle(): Promise<void>;
   /** The question whether to leave the page has been answered in the host's own window. */
-  finishNativeBeforeUnload(): void;
+  finishNativeBeforeUnload(leaves: boolean): void;
   /** The host's prompt for this page has come or gone. */
   notifyHostPromptState(): void;
   /** The agent's references into the document are no longer good. */

@@ -203,7 +203,7 @@ export async function afterUnloadAnswer({
   pageDriver,
 }: NativeWorkbenchSurfaceRecord): Promise<void> {
   await contents.runScript("0").catch(() => {});
-  pageDriver?.finishNativeBeforeUnload();
+  pageDriver?.finishNativeBeforeUnload(false);
 }
 
 /** The Control UI then shows its own page in the tab's place, which stays kept for the next document. */

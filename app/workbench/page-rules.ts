@@ -148,10 +148,11 @@ function answerUnload(
 ): "leave" | "stay" | UnloadQuestion {
   const grant = manager.browserTabsCloseApproved;
   if (grant?.record === record) {
-    record.pageDriver?.finishNativeBeforeUnload();
     const isUnchanged =
       record.annotationDocumentGeneration === grant.generation && record.contents.url === grant.url;
-    if (isUnchanged && !isLeavingDocument(record)) return "leave";
+    const leaves = isUnchanged && !isLeavingDocument(record);
+    record.pageDriver?.finishNativeBeforeUnload(leaves);
+    if (leaves) return "leave";
     // The user decided about another document, and was promised no further question.
     grant.invalid = true;
     record.browserCloseCancelled?.();
@@ -163,7 +164,7 @@ function answerUnload(
     ...unloadTexts(speaksChinese(manager.options.platform.application)),
     answered(leaves) {
       record.browserCloseWatchdog?.resume();
-      record.pageDriver?.finishNativeBeforeUnload();
+      record.pageDriver?.finishNativeBeforeUnload(leaves);
       if (leaves) return;
       if (record.browserNavigationOwner && isLeavingDocument(record)) record.browserNavigationOwner.cancel();
       else manager.restoreBrowserDocumentAfterAbortedNavigation(record);
