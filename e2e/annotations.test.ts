@@ -8,13 +8,18 @@ import { Surfaces } from "./surfaces.ts";
 
 /** The user points at something on a page and writes what to change. */
 
-/** Its title has something before it that is no element, and its box keeps its button to itself. */
+/**
+ * Its title has something before it that is no element, its box keeps its button to itself, and its fields have names that mean
+ * something else to whoever reads the page.
+ */
 const PAGE = `<!doctype html><meta charset="utf-8"><title>Tides</title>
 <style>
   body { margin: 0; height: 3000px; font: 16px sans-serif; }
   h1, my-box { display: block; width: 200px; height: 60px; margin: 40px; }
   h1::before { content: "now "; }
 </style>
+<form id="trap" hidden></form><input type="hidden" form="trap" name="previousElementSibling">
+<img hidden name="querySelectorAll">
 <h1>High water</h1><my-box></my-box>
 <script>
   const inside = '<button style="width: 200px; height: 60px">Inside</button>';
