@@ -31,6 +31,7 @@ describe("an observation", () => {
         <label>Name <input value="Ann"></label>
         <label id="pass">Password <input id="field" type="password"></label>
         <input type="password" role="combobox" aria-label="Again">
+        <input aria-label="Code" style="-webkit-text-security: disc" value="hunter2">
         <button aria-labelledby="pass field">Show</button>
         <select aria-label="Colour"><option>Red<option selected>Blue</select>
       </form>
@@ -45,6 +46,7 @@ describe("an observation", () => {
       'textbox "Name": Ann',
       'textbox "Password": (hidden)',
       'combobox "Again": (hidden)',
+      'textbox "Code": (hidden)',
       'button "Password": Show',
       'combobox "Colour": Blue (of Red, Blue)',
       "table: row: Lamp |  | button: Delete",
@@ -62,9 +64,12 @@ describe("an observation", () => {
       imageStatus: "available",
       image: { width: 800, height: 600, viewportWidth: 800, viewportHeight: 600 },
     });
-    await expect(tab.driver.readText({ ref: refs[1]?.ref ?? "" }, tab.run())).rejects.toMatchObject({
-      code: "TEXT_UNAVAILABLE",
-    });
+    for (const name of ["Password", "Code"]) {
+      const ref = refs.find((element) => element.name === name)?.ref ?? "";
+      await expect(tab.driver.readText({ ref }, tab.run())).rejects.toMatchObject({
+        code: "TEXT_UNAVAILABLE",
+      });
+    }
   });
 
   it.each([

@@ -23,6 +23,8 @@ export interface ElementWords {
   /** What is written for the element, and not in it. */
   labelOf(element: PageElement): string;
   nameOf(element: PageElement): string;
+  /** The user sees dots in place of what stands there. */
+  isMasked(element: PageElement): boolean;
 }
 export declare function elementWords(): ElementWords;
 

@@ -83,5 +83,10 @@ export const elementWords: typeof ElementWordsMaker = () => {
   const nameOf = (element: Element) =>
     firstOf(element, labelOf, renderedText, attribute("placeholder"), attribute("title"));
 
-  return { squeeze, roleOf, labelOf, nameOf };
+  // Some sites do it by style, so that browsers don't offer to keep the password.
+  const isMasked = (element: Element) =>
+    (element instanceof HTMLInputElement && element.type === "password") ||
+    !/^(none)?$/.test(getComputedStyle(element).getPropertyValue("-webkit-text-security"));
+
+  return { squeeze, roleOf, labelOf, nameOf, isMasked };
 };

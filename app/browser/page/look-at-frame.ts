@@ -57,7 +57,8 @@ export const lookAtFrame: typeof LookAtFrame = (makeWords, outline, limits) => {
 
   const describe = (element: Element): ElementDescription => {
     const isControl = element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
-    const isSecret = element instanceof HTMLInputElement && /^(password|file)$/.test(element.type);
+    const isFile = element instanceof HTMLInputElement && element.type === "file";
+    const isMasked = isControl && words.isMasked(element);
     const readonly = isControl && (element.readOnly || element.getAttribute("aria-readonly") === "true");
     const disabled = element.matches(":disabled") || element.getAttribute("aria-disabled") === "true";
     const isFillable =
@@ -77,13 +78,14 @@ export const lookAtFrame: typeof LookAtFrame = (makeWords, outline, limits) => {
       editable: isFillable && !disabled && !readonly && !element.closest("[inert]"),
       readable:
         element instanceof HTMLElement &&
-        !(element instanceof HTMLInputElement && /^(password|hidden|file)$/.test(element.type)),
+        !isMasked &&
+        !(element instanceof HTMLInputElement && /^(hidden|file)$/.test(element.type)),
       ...(isOverflowing(element) && {
         scroll: { left, top, width, height, clientWidth, clientHeight, overflowX, overflowY },
       }),
       ...(hasType && { type: element.type }),
       ...(isControl && { readonly }),
-      ...(hasValue && !isSecret && { value: element.value.slice(0, 1024) }),
+      ...(hasValue && !isFile && !isMasked && { value: element.value.slice(0, 1024) }),
     };
   };
 

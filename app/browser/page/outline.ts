@@ -101,13 +101,13 @@ export const outlineDocument: typeof OutlineDocument = (words, { maxText, maxNod
       return `${element.value} of ${element.max}`;
     }
     if (HOLLOW.test(element.localName)) return "";
-    if (element instanceof HTMLTextAreaElement) return element.value;
-    if (!(element instanceof HTMLInputElement)) return null;
-    if (element.type === "password") return element.value && "(hidden)";
+    const isInput = element instanceof HTMLInputElement;
+    if (!isInput && !(element instanceof HTMLTextAreaElement)) return null;
     if (/^(checkbox|radio|button|submit|reset|image|hidden)$/.test(element.type)) return "";
-    return element.type === "file"
-      ? [...(element.files ?? [])].map(({ name }) => name).join(", ")
-      : element.value;
+    if (isInput && element.type === "file") {
+      return [...(element.files ?? [])].map(({ name }) => name).join(", ");
+    }
+    return words.isMasked(element) ? element.value && "(hidden)" : element.value;
   };
 
   const addressOf = (element: Element) => {

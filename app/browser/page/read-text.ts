@@ -11,6 +11,8 @@ export const readElementText: typeof ReadElementText = (element, maxChars) => {
   if (element instanceof HTMLInputElement && /^(password|hidden|file)$/.test(element.type)) {
     return { refusal: "protected" };
   }
+  const mask = getComputedStyle(element).getPropertyValue("-webkit-text-security");
+  if (mask && mask !== "none") return { refusal: "protected" };
   const isControl =
     element instanceof HTMLInputElement ||
     element instanceof HTMLTextAreaElement ||
