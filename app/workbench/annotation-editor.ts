@@ -82,11 +82,16 @@ export async function showArtifactAnnotationOverlay(
     failAnnotationOverlay(manager, record, annotationId, "selection-stale");
     return unavailable(stale);
   }
+  const { annotationDocumentGeneration: generation, annotationPickerEpoch: pickerEpoch } = record;
   try {
     await refreshAnnotationCandidateIntegrity(manager, record, candidate);
   } catch (error) {
-    // An element that was picked meanwhile has nothing to do with this one.
-    if (!record.annotationCandidate) failAnnotationOverlay(manager, record, annotationId, "selection-stale");
+    // A user who meanwhile points anew, stops that or turns to another tab would find the page gone, and has no note to write.
+    const isWanted =
+      record.annotationPickerEpoch === pickerEpoch || record.annotationDocumentGeneration !== generation;
+    if (isWanted && !record.annotationCandidate && isActiveAnnotationRecord(manager, record)) {
+      failAnnotationOverlay(manager, record, annotationId, "selection-stale");
+    }
     return unavailable(messageOf(error));
   }
   return open(manager, record, candidate, request);
@@ -110,10 +115,7 @@ async function open(
     await overlay.ready;
     assertUnchanged();
     own = bind(manager, overlay, record, request);
-    await manager.cdpCommand(record, "Overlay.highlightNode", {
-      objectId: candidate.objectId,
-      highlightConfig: NATIVE_WORKBENCH_ANNOTATION_HIGHLIGHT_CONFIG,
-    });
+    await highlight(manager, record, candidate);
     assertUnchanged(overlay.binding === own);
     presentAnnotationOverlay(manager, overlay, annotationOverlayBounds(manager, record, candidate), false);
     endAnnotationFallback(manager, record);
@@ -131,6 +133,15 @@ async function open(
     }
     return annotationFailure("PREVIEW_RENDERER_FAILED", messageOf(error));
   }
+}
+
+async function highlight(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  { objectId }: NativeWorkbenchAnnotationCandidate,
+): Promise<void> {
+  const highlightConfig = NATIVE_WORKBENCH_ANNOTATION_HIGHLIGHT_CONFIG;
+  await manager.cdpCommand(record, "Overlay.highlightNode", { objectId, highlightConfig });
 }
 
 /** Gives the view to this note, whichever it had before. */
@@ -304,6 +315,8 @@ async function closeAndRearm(
   const isStillOpen = activeAnnotationOverlayBinding(manager, record) === binding;
   if (manager.isCurrent(record) && isStillOpen && record.annotationCandidate === candidate) {
     startAnnotationGeometryWatcher(manager, record, candidate);
+    // The picker has taken the mark of the element that the user still writes about.
+    highlight(manager, record, candidate).catch(() => {});
   }
   if (!result.ok) return result;
   auditAnnotationPicker(manager, record, "cancelled", "cancelled", "superseded", startedAt);

@@ -203,6 +203,25 @@ it.each([
   expect(bench.view("tab").isVisible).toBe(true);
 });
 
+it.each([
+  ["points anew", () => arm()],
+  ["stops", () => arm(false)],
+  ["looks at another tab", async () => [bench.place("other"), bench.place("tab")]],
+])("leaves the page to a user who %s before the editor has come", async (_what, turn) => {
+  await bench.createTab("other");
+  const selectionId = await pick();
+  holds = ({ method }) => method === "Runtime.callFunctionOn";
+  const showing = show(selectionId);
+  await settle();
+  holds = () => false;
+  const turned = turn();
+  held[0]?.answer();
+  expect(await showing).toMatchObject({ ok: false, code: "ANNOTATION_UNAVAILABLE" });
+  await turned;
+  expect(bench.view("tab").isVisible).toBe(true);
+  expect(bench.told("tab")).not.toContain("annotation-overlay-fallback");
+});
+
 it("closes the editor with the picker armed again", async () => {
   await show(await pick());
   expect(await close({ annotationId: "other" })).toMatchObject({ code: "ANNOTATION_BUSY" });
@@ -236,6 +255,9 @@ it.each([
   expect(bench.view("tab").isVisible).toBe(true);
   expect(bench.page("tab").isMuted).toBe(false);
   expect(overlay()?.binding?.annotationId).toBe(open);
+  const marks = bench.host.asked("devTools.send").map((sent) => (sent as Command).method);
+  const isMarked = marks.lastIndexOf("Overlay.highlightNode") > marks.lastIndexOf("Overlay.hideHighlight");
+  expect(isMarked).toBe(open !== undefined);
 });
 
 it("does not end the next pick for a late word about the last element", async () => {
