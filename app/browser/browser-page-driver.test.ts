@@ -161,7 +161,10 @@ describe("an action", () => {
 
   it("types any character, and holds no key after a shortcut that went wrong", async () => {
     const tab = await browser.open(`<textarea aria-label="Note"></textarea>
-      <script>onkeydown = ({ key, ctrlKey }) => { if (ctrlKey && key === "b") confirm("Bold?") }</script>`);
+      <script>onkeydown = ({ key, ctrlKey, repeat }) => {
+        if (repeat) document.title = "held";
+        if (ctrlKey && key === "b") confirm("Bold?");
+      }</script>`);
     const ref = (await tab.look("dom")).ref("Note");
     const press = (key: string) => tab.act({ action: "press", ref, key });
     await expect(press("Control+Nothing")).rejects.toMatchObject({
@@ -174,6 +177,7 @@ describe("an action", () => {
     await tab.driver.waitForIdle();
     await press("b");
     expect(await tab.evaluate("document.querySelector('textarea').value")).toBe(".é😀ab");
+    expect(await tab.evaluate("document.title")).not.toBe("held");
   });
 
   it("leaves a dialog that can still be answered when its request ends", async () => {

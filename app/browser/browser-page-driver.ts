@@ -127,7 +127,8 @@ export class BrowserPageDriver implements Driver {
   }
 
   finishNativeBeforeUnload(leaves: boolean): void {
-    if (this.dialog?.state.type === "beforeunload") dialogs.forgetDialog(this);
+    if (this.dialog?.state.type !== "beforeunload") return;
+    dialogs.forgetDialog(this);
     if (!leaves) this.stayed.raise();
   }
 

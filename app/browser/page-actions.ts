@@ -216,9 +216,13 @@ class PageAction {
     try {
       await (element ? element.press(key, { timeout: ACTION_TIMEOUT_MS }) : keyboard.press(key));
     } catch (error) {
+      const message = clientWords(error);
+      const isUnknown = message.includes("Unknown key");
+      // An element that was never reached got no key, and must not hear of one that comes up.
+      if (!isUnknown && !message.includes("Input.dispatchKeyEvent")) throw error;
       // The client would hold Control for every later key and click.
       for (const held of key.split("+").filter(Boolean)) await keyboard.up(held).catch(() => {});
-      if (!clientWords(error).includes("Unknown key")) throw error;
+      if (!isUnknown) throw error;
       // The client's keyboard has no key for it; the element has the focus by now.
       if ([...key].length === 1) return keyboard.insertText(key);
       const details = { outcome: "not_started", retryable: false, recovery: "observe" } as const;
