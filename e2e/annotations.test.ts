@@ -37,7 +37,8 @@ let surfaces: Surfaces;
 beforeAll(async () => {
   site = createServer((_request, response) => response.setHeader("content-type", "text/html").end(PAGE));
   await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
-  url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+  // An address that cannot be decoded is one all the same.
+  url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/50%-off`;
   desk = new Desk();
   application = await desk.launch();
   ui = await connectedUi(application);

@@ -146,9 +146,9 @@ export class Notes {
     this.isDraftHere = false;
     const { content, page } = this.#tabOf(tabId) ?? {};
     const url = page?.url ?? "";
-    const pagePath = decodeURIComponent(URL.canParse(url) ? new URL(url).pathname.slice(1) : "");
     const id = crypto.randomUUID();
-    this.draft = { id, tabId, selection, url, ...(content?.kind === "preview" && { pagePath }), body: "" };
+    const place = content?.kind === "preview" && { pagePath: pagePathOf(url) };
+    this.draft = { id, tabId, selection, url, ...place, body: "" };
     this.problem = null;
     this.#desktop.changed();
     const own = { selectionId: selection.selectionId, annotationId: id, overlayEditorVersion: 2 };
@@ -182,5 +182,14 @@ export class Notes {
 
   #ask(operation: string, surfaceId: string, more: object = {}): Promise<Result> {
     return this.#desktop.call<Result>(operation, { version: 4, surfaceId, ...more });
+  }
+}
+
+/** Not every address can be decoded: "50%-off" is one too. */
+function pagePathOf(url: string): string {
+  try {
+    return decodeURIComponent(new URL(url).pathname.slice(1));
+  } catch {
+    return "";
   }
 }
