@@ -48,27 +48,22 @@ export function clearAnnotationCandidate(
   manager.cdpCommand(record, "Overlay.hideHighlight").catch(() => {});
 }
 
-/** Before the editor opens: the same element in the same place of the document. When it is not, the candidate goes. */
+/** Before the editor opens: fails unless it is the same element in the same place of the document. */
 export async function refreshAnnotationCandidateIntegrity(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   candidate: NativeWorkbenchAnnotationCandidate,
 ): Promise<void> {
-  try {
-    const value = await readElement(manager, record, candidate, {
-      read: NATIVE_WORKBENCH_ANNOTATION_INSPECT_FUNCTION,
-      failure: "The selected preview element could not be inspected safely.",
-    });
-    const found = parseNativeWorkbenchAnnotationSelection(value);
-    const { elementPath, tagName } = candidate.selection;
-    if (found.tagName !== tagName || found.elementPath !== elementPath) {
-      throw new Error("The preview DOM changed after the element was selected.");
-    }
-    applyAnnotationGeometry(manager, record, candidate, found);
-  } catch (error) {
-    if (record.annotationCandidate === candidate) clearAnnotationCandidate(manager, record);
-    throw error;
+  const value = await readElement(manager, record, candidate, {
+    read: NATIVE_WORKBENCH_ANNOTATION_INSPECT_FUNCTION,
+    failure: "The selected preview element could not be inspected safely.",
+  });
+  const found = parseNativeWorkbenchAnnotationSelection(value);
+  const { elementPath, tagName } = candidate.selection;
+  if (found.tagName !== tagName || found.elementPath !== elementPath) {
+    throw new Error("The preview DOM changed after the element was selected.");
   }
+  applyAnnotationGeometry(manager, record, candidate, found);
 }
 
 async function refreshAnnotationGeometry(

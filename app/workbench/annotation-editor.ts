@@ -77,19 +77,22 @@ export async function showArtifactAnnotationOverlay(
   const candidate = record?.annotationCandidate;
   const stale = "The selected preview element is stale or unavailable.";
   if (!record) return unavailable(stale);
+  // Who points at the next thing already must see the page.
+  if (record.annotationPickerActive) return unavailable(stale);
   if (!candidate || !isCandidateCurrent(record, selectionId)) {
     manager.clearAnnotationCandidate(record);
     failAnnotationOverlay(manager, record, annotationId, "selection-stale");
     return unavailable(stale);
   }
-  const { annotationDocumentGeneration: generation, annotationPickerEpoch: pickerEpoch } = record;
   try {
     await refreshAnnotationCandidateIntegrity(manager, record, candidate);
   } catch (error) {
-    // A user who meanwhile points anew, stops that or turns to another tab would find the page gone, and has no note to write.
-    const isWanted =
-      record.annotationPickerEpoch === pickerEpoch || record.annotationDocumentGeneration !== generation;
-    if (isWanted && !record.annotationCandidate && isActiveAnnotationRecord(manager, record)) {
+    const { annotationCandidate: present, annotationDocumentGeneration, annotationFallbackActive } = record;
+    const isNewDocument = annotationDocumentGeneration !== candidate.documentGeneration;
+    // Whoever has meanwhile closed the note, pointed anew or looked at another tab would find the page gone.
+    const isWanted = present === candidate || (!present && (isNewDocument || annotationFallbackActive));
+    if (isWanted && isActiveAnnotationRecord(manager, record)) {
+      manager.clearAnnotationCandidate(record);
       failAnnotationOverlay(manager, record, annotationId, "selection-stale");
     }
     return unavailable(messageOf(error));

@@ -206,6 +206,7 @@ it.each([
 it.each([
   ["points anew", () => arm()],
   ["stops", () => arm(false)],
+  ["closes the note", () => close()],
   ["looks at another tab", async () => [bench.place("other"), bench.place("tab")]],
 ])("leaves the page to a user who %s before the editor has come", async (_what, turn) => {
   await bench.createTab("other");
@@ -220,6 +221,13 @@ it.each([
   await turned;
   expect(bench.view("tab").isVisible).toBe(true);
   expect(bench.told("tab")).not.toContain("annotation-overlay-fallback");
+});
+
+it("leaves the page to a user who points anew before the editor was asked for", async () => {
+  const selectionId = await pick();
+  await arm();
+  expect(await show(selectionId)).toMatchObject({ ok: false, code: "ANNOTATION_UNAVAILABLE" });
+  expect(bench.view("tab").isVisible).toBe(true);
 });
 
 it("closes the editor with the picker armed again", async () => {
