@@ -314,7 +314,7 @@ async function closeAndRearm(
   }
 
   // Whatever came in between, the page must not stay hidden.
-  if (isActiveAnnotationRecord(manager, record)) manager.setPhysicalVisibility(record, true);
+  if (isActiveAnnotationRecord(manager, record) && record.rect) manager.setPhysicalVisibility(record, true);
   const isStillOpen = activeAnnotationOverlayBinding(manager, record) === binding;
   if (manager.isCurrent(record) && isStillOpen && record.annotationCandidate === candidate) {
     startAnnotationGeometryWatcher(manager, record, candidate);

@@ -286,7 +286,8 @@ export function endAnnotationFallback(
   record: NativeWorkbenchSurfaceRecord,
 ): void {
   record.annotationFallbackActive = false;
-  if (isActiveAnnotationRecord(manager, record) && !record.view.isVisible) {
+  // One that has no place in the window any more would come up where it was, over the Control UI.
+  if (isActiveAnnotationRecord(manager, record) && record.rect && !record.view.isVisible) {
     manager.setPhysicalVisibility(record, true);
   }
 }

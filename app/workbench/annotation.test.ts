@@ -230,6 +230,16 @@ it("leaves the page to a user who points anew before the editor was asked for", 
   expect(bench.view("tab").isVisible).toBe(true);
 });
 
+it("does not bring up a page that lies outside the window", async () => {
+  const place = { surfaceId: "tab", x: 600, y: 20, width: 300, height: 200, visible: true };
+  bench.manager.setSurfaceRect(place);
+  bench.window.page.zoom = 2;
+  bench.window.page.zoomChanged.raise();
+  expect(bench.view("tab").isVisible).toBe(false);
+  await arm(false);
+  expect(bench.view("tab").isVisible).toBe(false);
+});
+
 it("closes the editor with the picker armed again", async () => {
   await show(await pick());
   expect(await close({ annotationId: "other" })).toMatchObject({ code: "ANNOTATION_BUSY" });
