@@ -279,7 +279,10 @@ test("text travels between an embedded page and the system's clipboard, by key a
   await view.page.load("pellowmarsh-artifact://one/");
   await view.page.runScript("field.select()");
   view.page.focus();
-  await until(() => view.page.isFocused);
+  // The window's page gives the keyboard on in its own time, and a key could come before that.
+  await until(
+    async () => (await window.page.runScript("document.activeElement.localName")) === "pellowmarsh-views",
+  );
 
   const { devTools } = window.page;
   devTools.attach("1.3");
