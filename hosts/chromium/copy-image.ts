@@ -18,7 +18,8 @@ export async function copyImage(page: ChromiumPage, from: HostContext, x: number
     // What has no file, or one that the browser cannot turn into a picture, is taken as it looks.
     const clip = { ...found.clip, scale: 1 };
     const shown = await page.place.whileUp(() => from.session.send("Page.captureScreenshot", { clip }));
-    await write(to, shown.data);
+    // A new document has something else at this place.
+    if (page.target.contextOf(from.frameId) === from) await write(to, shown.data);
   } finally {
     to.session.command("Emulation.setFocusEmulationEnabled", { enabled: false });
   }

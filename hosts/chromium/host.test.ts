@@ -380,6 +380,21 @@ test("a hidden view has its picture taken in its newest size, also by somebody w
   window.destroy();
 });
 
+test("a page has its picture taken also while it changes its document", async () => {
+  const storage = host.platform.storages.openStorage("changing");
+  await storage.serve("pellowmarsh-artifact", async () => html("words"));
+  const view = host.platform.views.createView({ ...PAGE, storage });
+  view.bounds = { x: 0, y: 0, width: 300, height: 200 };
+  view.isVisible = true;
+  await view.page.load("pellowmarsh-artifact://one/");
+  for (const path of ["a", "b", "c", "d", "e"]) {
+    const loaded = view.page.load(`pellowmarsh-artifact://one/${path}`);
+    expect(await view.page.capture()).toMatchObject({ width: 300, height: 200 });
+    await loaded;
+  }
+  view.page.close({ askPage: false });
+});
+
 test("a hidden view rests, unless the application wants it awake", async () => {
   const storage = host.platform.storages.openStorage("resting");
   await storage.serve("pellowmarsh-artifact", async () => html(""));

@@ -89,6 +89,27 @@ export class PageTarget {
     return bounds.windowState;
   }
 
+  /**
+   * The browser forgets a picture that it was asked for when the page gets another document meanwhile, and never answers.
+   * So it is asked for that of the new one.
+   */
+  async painted<T>(takePicture: () => Promise<T>): Promise<T> {
+    const { session } = await this.ready;
+    let stop = () => {};
+    try {
+      return await new Promise<T>((resolve, reject) => {
+        const ask = () => void takePicture().then(resolve, reject);
+        stop = session.all.listen(({ method, params }) => {
+          if (method !== "Page.frameNavigated") return;
+          if (!(params as Protocol.Page.FrameNavigatedEvent).frame.parentId) ask();
+        });
+        ask();
+      });
+    } finally {
+      stop();
+    }
+  }
+
   /** Dropped when the frame has no document of ours. */
   tell(frameId: string, message: ToPage): void {
     const context = this.contextOf(frameId);

@@ -59,7 +59,7 @@ export class ViewWindow {
     try {
       this.#arrange();
       await this.#arranged;
-      return await takePicture();
+      return await this.#target.painted(takePicture);
     } finally {
       this.#pictures--;
       this.#arrange();

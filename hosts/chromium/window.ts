@@ -228,7 +228,7 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
 
   /** A hidden window stays where it is: on a screen it would show itself. */
   whileUp<T>(takePicture: () => Promise<T>): Promise<T> {
-    return takePicture();
+    return this.page.target.painted(takePicture);
   }
 
   giveKeyboard(): void {
