@@ -428,7 +428,11 @@ test("a hidden view rests, unless the application wants it awake", async () => {
   await page.runScript(`open("/popup", "_blank"); 0`);
   await until(() => popups[0]?.page.title !== "" && popups[0]?.page.isLoading === false);
   await until(async () => (await framesWithin(100)) > 0);
-  expect(await popups[0]?.page.capture()).toMatchObject({ width: 300, height: 200 });
+  // Also when it has come to rest since the last one.
+  for (const pause of [0, 300, 300]) {
+    await wait(pause);
+    expect(await popups[0]?.page.capture()).toMatchObject({ width: 300, height: 200 });
+  }
   await until(async () => (await framesWithin(100)) > 0);
   for (const closing of [view, ...popups]) closing.page.close({ askPage: false });
 });

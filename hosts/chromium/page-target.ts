@@ -9,6 +9,8 @@ import { type FromPage, fromWire, type PageSetup, type ToPage, toWire } from "./
 /** What a page uploads would come along with the news of it: more than fits into one text, in the end. */
 const WITHOUT_BODIES = { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 };
 
+const TWO_FRAMES = "new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(() => done())))";
+
 /** A document in which the host's script runs. */
 export interface HostContext {
   readonly session: Session;
@@ -91,14 +93,25 @@ export class PageTarget {
 
   /**
    * The browser forgets a picture that it was asked for when the page gets another document meanwhile, and never answers.
-   * So it is asked for that of the new one.
+   * So it is asked for that of the new one. And what it paints behind another tab it gives out only when the page has
+   * painted once more, which a page at rest does for nothing but the next picture.
    */
-  async painted<T>(takePicture: () => Promise<T>): Promise<T> {
-    const { session } = await this.ready;
+  async painted<T>(takePicture: () => Promise<T>, isBehind = false): Promise<T> {
+    const { id, session } = await this.ready;
+    let isTaken = false;
     let stop = () => {};
     try {
       return await new Promise<T>((resolve, reject) => {
-        const ask = () => void takePicture().then(resolve, reject);
+        const ask = () => {
+          takePicture().then(resolve, reject);
+          if (!isBehind) return;
+          const where = { contextId: this.contextOf(id)?.id, awaitPromise: true };
+          session
+            .send("Runtime.evaluate", { expression: TWO_FRAMES, ...where })
+            .then(() => isTaken || ask())
+            // The page has another document by now, or has gone.
+            .catch(() => {});
+        };
         stop = session.all.listen(({ method, params }) => {
           if (method !== "Page.frameNavigated") return;
           if (!(params as Protocol.Page.FrameNavigatedEvent).frame.parentId) ask();
@@ -106,6 +119,7 @@ export class PageTarget {
         ask();
       });
     } finally {
+      isTaken = true;
       stop();
     }
   }

@@ -18,6 +18,8 @@ export class ViewWindow {
   #isActive = false;
   #fillsScreen = false;
   #pictures = 0;
+  /** Another tab of the same window may be in front. */
+  #isBehind = false;
   #arranged: Promise<void> = Promise.resolve();
 
   constructor(target: PageTarget, browser: Browser) {
@@ -59,7 +61,7 @@ export class ViewWindow {
     try {
       this.#arrange();
       await this.#arranged;
-      return await this.#target.painted(takePicture);
+      return await this.#target.painted(takePicture, this.#isBehind);
     } finally {
       this.#pictures--;
       this.#arrange();
@@ -75,6 +77,7 @@ export class ViewWindow {
       windowsUp.delete(this);
       const [other] = [...windowsUp].findLast(([, id]) => id === windowId) ?? [];
       if (isUp) windowsUp.set(this, windowId);
+      this.#isBehind = other !== undefined;
       // Behind another tab, only a page that believes it has the focus is painted.
       this.#activate(this.#hasKeyboard || this.#staysAwake || (this.#pictures > 0 && other !== undefined));
       if (isUp && !wasUp && !other) this.#target.command("Page.bringToFront");
