@@ -258,7 +258,8 @@ describe("an action", () => {
   });
 
   it("tells whether the wheel has moved anything", async () => {
-    const tab = await browser.open(`<div style="height: 1000px">Long</div>`);
+    // The field's name hides the way up from the form.
+    const tab = await browser.open(`<form style="height: 1000px"><input name="parentElement">Long</form>`);
     const scroll = async (direction: string) => {
       const { execution } = await tab.act({ action: "scroll", direction, amount: 5000 });
       return execution && "scroll" in execution ? execution.scroll : null;

@@ -35,6 +35,9 @@ export function describeElements(this: Element[]): declared.PlainDescription {
  */
 export async function findPlace(this: Element): Promise<declared.PlainPlace> {
   const isOurs = () => this.isConnected && this.ownerDocument === document;
+  // A form answers with its own fields: with one that is called parentElement, the way up would go round in circles.
+  const parentOf = (element: Element): Element | null =>
+    Reflect.get(Node.prototype, "parentElement", element);
   const isHidden = (element: Element) => {
     const { display, opacity, visibility } = getComputedStyle(element);
     return display === "none" || visibility === "hidden" || visibility === "collapse" || Number(opacity) <= 0;
@@ -51,7 +54,7 @@ export async function findPlace(this: Element): Promise<declared.PlainPlace> {
     last = box;
     const sides = ["x", "y", "width", "height"] as const;
     if (!before || sides.some((side) => Math.abs(box[side] - before[side]) > 0.5)) continue;
-    for (let each: Element | null = this; each; each = each.parentElement) {
+    for (let each: Element | null = this; each; each = parentOf(each)) {
       if (isHidden(each)) return "unavailable";
     }
     const [left, right] = [Math.max(0, box.left), Math.min(innerWidth, box.right)];

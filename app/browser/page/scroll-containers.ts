@@ -5,9 +5,11 @@ export const scrollContainers: typeof ScrollContainers = (element, point) => {
   const MAX_CONTAINERS = 8;
   const { x, y } = point ?? { x: innerWidth / 2, y: innerHeight / 2 };
   const containers: Element[] = [];
+  // A form answers with its own fields: with one that is called parentElement, the way up would go round in circles.
+  const parentOf = (inner: Element): Element | null => Reflect.get(Node.prototype, "parentElement", inner);
   const { scrollingElement } = document;
   let current = element ?? document.elementFromPoint(x, y);
-  for (; current && containers.length < MAX_CONTAINERS; current = current.parentElement) {
+  for (; current && containers.length < MAX_CONTAINERS; current = parentOf(current)) {
     const { clientHeight, clientWidth, scrollHeight, scrollWidth } = current;
     if (scrollWidth > clientWidth || scrollHeight > clientHeight) containers.push(current);
   }
