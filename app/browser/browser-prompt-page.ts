@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { singleDocumentPolicy } from "../core/document-policy.ts";
 import { QUESTION_STYLE } from "../core/question-style.ts";
 import { BROWSER_PROMPT_MAX_LENGTH } from "./browser-action-contract.ts";
 
@@ -47,10 +47,7 @@ function ask({ origin, message, defaultValue }) {
 }
 `;
 
-const hashOf = (text: string) => `'sha256-${createHash("sha256").update(text).digest("base64")}'`;
-
-/** It can load nothing, send nothing, and run nothing but its own script. */
-const POLICY = `default-src 'none'; base-uri 'none'; form-action 'none'; style-src ${hashOf(STYLE)}; script-src ${hashOf(SCRIPT)}`;
+const POLICY = singleDocumentPolicy(STYLE, SCRIPT);
 
 const BROWSER_PROMPT_HTML = `<!doctype html>
 <html lang="en">

@@ -1,12 +1,10 @@
-import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { singleDocumentPolicy } from "../core/document-policy.ts";
 import { DESKTOP_LOCALE_LABELS, DESKTOP_LOCALES, DESKTOP_MESSAGES } from "../core/languages.ts";
 import { SEARCH_PROVIDER_CATALOG } from "../profile/search-provider-catalog.ts";
 import { onboardingProviders } from "./onboarding-providers.ts";
 import { type OnboardingPageData, PAGE_DATA_ID, type PageMessages } from "./page-data.ts";
-
-const hashOf = (text: string) => `'sha256-${createHash("sha256").update(text).digest("base64")}'`;
 
 /**
  * The whole set-up page as one text: its style, its script and its data. It can load nothing and run nothing else. Fails
@@ -25,20 +23,12 @@ export async function onboardingHtml(
   };
   const read = (name: string) => readFile(join(pagesDir, name), "utf8");
   const [script, style] = await Promise.all([read("onboarding.js"), read("onboarding.css")]);
-  const policy = [
-    "default-src 'none'",
-    `script-src ${hashOf(script)}`,
-    `style-src ${hashOf(style)}`,
-    "img-src data:",
-    "base-uri 'none'",
-    "form-action 'none'",
-  ];
   // The script sets the title, and renders before the first frame.
   return `<!doctype html>
 <html lang="${data.locale}">
 <head>
 <meta charset="utf-8">
-<meta http-equiv="content-security-policy" content="${policy.join("; ")}">
+<meta http-equiv="content-security-policy" content="${singleDocumentPolicy(style, script, "img-src data:")}">
 <meta name="color-scheme" content="light dark">
 <style>${style}</style>
 </head>

@@ -11,12 +11,6 @@ import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
  * a named one, so for the time of the click the tab lends its claim to those that it sends somewhere.
  */
 
-/** Lent by a tab for one attempt, and worth nothing once that is over. */
-export interface BrowserDownloadGrant {
-  readonly targetRef: string;
-  readonly attempt: string;
-}
-
 /** Who gets the files of this tab in place of the user. Asked in the middle of the engine's events, so it never waits. */
 export function managedDownloadOwner(
   manager: NativeWorkbenchSurfaceManager,

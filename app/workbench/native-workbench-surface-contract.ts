@@ -7,10 +7,6 @@ import { recordOf } from "../core/record.ts";
 import type { PreviewMode } from "./surface-addresses.ts";
 import type { SurfaceRect } from "./surface-geometry.ts";
 
-export const NATIVE_WORKBENCH_PROTOCOL_VERSION = 1;
-export const NATIVE_WORKBENCH_PROTOCOL_VERSION_V2 = 2;
-export const NATIVE_WORKBENCH_PROTOCOL_VERSION_V3 = 3;
-export const NATIVE_WORKBENCH_PROTOCOL_VERSION_V4 = 4;
 /** Version 1 shows HTML artifacts that come with the request, the others everything else. */
 export type PreviewVersion = 2 | 3 | 4;
 

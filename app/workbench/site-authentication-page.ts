@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { singleDocumentPolicy } from "../core/document-policy.ts";
 import { QUESTION_STYLE } from "../core/question-style.ts";
 
 const STYLE = `${QUESTION_STYLE}
@@ -58,10 +58,7 @@ form.elements.user.focus({ preventScroll: true });
 const KEY =
   '<svg viewBox="0 0 20 20" fill="none" stroke="currentColor" stroke-width="1.8" stroke-linecap="round" stroke-linejoin="round" aria-hidden="true"><circle cx="6.5" cy="13.5" r="4"/><path d="M9.4 10.6 17 3m-3 3 2.5 2.5M11.3 8.7l1.8 1.8"/></svg>';
 
-const hashOf = (text: string) => `'sha256-${createHash("sha256").update(text).digest("base64")}'`;
-
-/** It can load nothing, send nothing, and run nothing but its own script. */
-const POLICY = `default-src 'none'; base-uri 'none'; form-action 'none'; style-src ${hashOf(STYLE)}; script-src ${hashOf(SCRIPT)}`;
+const POLICY = singleDocumentPolicy(STYLE, SCRIPT);
 
 const BASIC_AUTH_PROMPT_HTML = `<!doctype html>
 <html lang="en">

@@ -17,6 +17,12 @@ import type { PendingPermission } from "./surface-permissions.ts";
 import type { BrowserCloseWatchdog } from "./tab-close.ts";
 import type { WorkbenchResourceReservation } from "./workbench-resource-budget.ts";
 
+/** Lent by a tab for one attempt, and worth nothing once that is over. */
+export interface BrowserDownloadGrant {
+  readonly targetRef: string;
+  readonly attempt: string;
+}
+
 /** What is known when a surface is made, and never changes. */
 export interface SurfaceIdentity {
   readonly id: string;
@@ -169,7 +175,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   /** The agent's present click for a file. */
   browserDownloadAttempt?: string;
   /** Whose click may take the files that come here. */
-  browserDownloadParent?: { readonly targetRef: string; readonly attempt: string };
+  browserDownloadParent?: BrowserDownloadGrant;
 
   // What the page asks of the user
   readonly permissionGrants = new Set<string>();

@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { singleDocumentPolicy } from "../../core/document-policy.ts";
 import { recordOf } from "../../core/record.ts";
 
 export const QUIT_DIALOG_COLOR_TOKENS = [
@@ -162,8 +162,6 @@ addEventListener("keydown", (event) => {
 document.querySelector("[data-first]").focus();
 `;
 
-const sourceHash = (text: string) => `'sha256-${createHash("sha256").update(text).digest("base64")}'`;
-
 /** The whole dialog in one document that loads nothing and runs nothing but its own style and script. */
 export function buildDesktopQuitDialogHtml(
   copy: DesktopQuitDialogCopy,
@@ -172,7 +170,6 @@ export function buildDesktopQuitDialogHtml(
   const text = escapeQuitDialogHtml;
   const colours = Object.entries(palette).map(([token, colour]) => `${token}: ${colour};`);
   const style = colours.length > 0 ? `${STYLE}:root { ${colours.join(" ")} }\n` : STYLE;
-  const policy = `default-src 'none'; base-uri 'none'; form-action 'none'; style-src ${sourceHash(style)}; script-src ${sourceHash(SCRIPT)}`;
   const button = (value: DesktopQuitDialogResponse, label: string, attributes: string) =>
     `<button type="button" value="${value}"${attributes}>${text(label)}</button>`;
   const buttons =
@@ -187,7 +184,7 @@ export function buildDesktopQuitDialogHtml(
 <html lang="${text(copy.lang ?? "en")}">
 <head>
 <meta charset="utf-8">
-<meta http-equiv="Content-Security-Policy" content="${text(policy)}">
+<meta http-equiv="Content-Security-Policy" content="${text(singleDocumentPolicy(style, SCRIPT))}">
 <title>${text(copy.title)}</title>
 <style>${style}</style>
 </head>
