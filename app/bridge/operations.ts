@@ -31,14 +31,13 @@ import {
 import { parseDesktopSettingsPayload } from "../profile/settings-payload.ts";
 import type { DesktopSettingsSnapshot } from "../profile/settings-snapshot.ts";
 import type { DesktopUpdateSnapshot } from "../update/update-snapshot.ts";
-import type { ArtifactPreviewLeaseResult } from "../workbench/artifact-preview-lease-contract.ts";
 import {
   parseAnnotationFocusRequest,
   parseNativeWorkbenchAnnotationModeRequest,
   parseNativeWorkbenchAnnotationOverlayCloseRequest,
   parseNativeWorkbenchAnnotationOverlayShowRequest,
   parseNativeWorkbenchAnnotationOverlayUpdateRequest,
-} from "../workbench/native-workbench-annotation-contract.ts";
+} from "../workbench/annotation/native-workbench-annotation-contract.ts";
 import {
   type NativeWorkbenchCapabilities,
   parseBrowserTargetRequest,
@@ -48,6 +47,7 @@ import {
   parseNativeWorkbenchSurfaceId,
   parseNativeWorkbenchSurfaceRectRequest,
 } from "../workbench/native-workbench-surface-contract.ts";
+import type { ArtifactPreviewLeaseResult } from "../workbench/preview-leases/artifact-preview-lease-contract.ts";
 import type {
   ArtifactAnnotationCapabilities,
   BrowserAutomationAnswer,

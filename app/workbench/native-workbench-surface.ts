@@ -5,13 +5,20 @@ import type { MenuRequest, WindowAnswer, WindowRequest } from "../platform/pages
 import type { Platform } from "../platform/platform.ts";
 import type { DownloadItem, Storage } from "../platform/storage.ts";
 import type { AppWindow } from "../platform/windows.ts";
-import type { NativeWorkbenchAnnotationAuditEntry } from "./annotation-audit.ts";
-import * as candidates from "./annotation-candidate.ts";
-import * as editor from "./annotation-editor.ts";
-import * as editorView from "./annotation-editor-view.ts";
-import * as annotationFocus from "./annotation-focus.ts";
-import * as picker from "./annotation-picker.ts";
-import * as selection from "./annotation-selection.ts";
+import type { NativeWorkbenchAnnotationAuditEntry } from "./annotation/annotation-audit.ts";
+import * as candidates from "./annotation/annotation-candidate.ts";
+import * as editor from "./annotation/annotation-editor.ts";
+import * as editorView from "./annotation/annotation-editor-view.ts";
+import * as annotationFocus from "./annotation/annotation-focus.ts";
+import * as picker from "./annotation/annotation-picker.ts";
+import * as selection from "./annotation/annotation-selection.ts";
+import type {
+  AnnotationFocusRequest,
+  NativeWorkbenchAnnotationModeRequest,
+  NativeWorkbenchAnnotationOverlayCloseRequest,
+  NativeWorkbenchAnnotationOverlayShowRequest,
+  NativeWorkbenchAnnotationOverlayUpdateRequest,
+} from "./annotation/native-workbench-annotation-contract.ts";
 import * as anchors from "./browser-anchors.ts";
 import * as automation from "./browser-automation.ts";
 import * as contextMenu from "./browser-context-menu.ts";
@@ -22,13 +29,6 @@ import * as gateway from "./gateway-isolation.ts";
 import * as legacy from "./legacy-artifact.ts";
 import * as links from "./link-questions.ts";
 import * as managed from "./managed-download.ts";
-import type {
-  AnnotationFocusRequest,
-  NativeWorkbenchAnnotationModeRequest,
-  NativeWorkbenchAnnotationOverlayCloseRequest,
-  NativeWorkbenchAnnotationOverlayShowRequest,
-  NativeWorkbenchAnnotationOverlayUpdateRequest,
-} from "./native-workbench-annotation-contract.ts";
 import type { NativeWorkbenchPdfResourcePolicy, ViewerRequest } from "./native-workbench-pdf-policy.ts";
 import type {
   NativeWorkbenchCreateRequest,

@@ -1,5 +1,5 @@
 /** What the Control UI gets to hear of the workbench: the results of its calls and the events of each surface. */
-import type { AnnotationRect } from "./native-workbench-annotation-contract.ts";
+import type { AnnotationRect } from "./annotation/native-workbench-annotation-contract.ts";
 
 /** Why a browser tab holds no document. The tab itself stays. */
 export interface BrowserNavigationError {

@@ -6,7 +6,7 @@ import type { Page } from "../platform/pages.ts";
 import type { Storage } from "../platform/storage.ts";
 import type { View } from "../platform/views.ts";
 import type { AppWindow } from "../platform/windows.ts";
-import type { NativeWorkbenchAnnotationCandidate } from "./annotation-candidate.ts";
+import type { NativeWorkbenchAnnotationCandidate } from "./annotation/annotation-candidate.ts";
 import type { BrowserElementAnchor } from "./browser-anchors.ts";
 import type { BrowserNavigationOwner } from "./browser-load.ts";
 import type { NativeWorkbenchPendingAuthentication } from "./site-authentication.ts";

@@ -7,10 +7,10 @@ import { messageOf } from "../core/message-of.ts";
 import type { GatewayState } from "../gateway/gateway-state.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { AppWindow } from "../platform/windows.ts";
-import { ArtifactPreviewLeaseBroker } from "./artifact-preview-lease-broker.ts";
-import type { ArtifactPreviewLeaseResult } from "./artifact-preview-lease-contract.ts";
 import { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { NATIVE_WORKBENCH_CAPABILITIES } from "./native-workbench-surface-contract.ts";
+import { ArtifactPreviewLeaseBroker } from "./preview-leases/artifact-preview-lease-broker.ts";
+import type { ArtifactPreviewLeaseResult } from "./preview-leases/artifact-preview-lease-contract.ts";
 import { relaySurfaceEvent, type SurfaceEventRelayDeps } from "./surface-event-relay.ts";
 import type { NativeWorkbenchResult } from "./surface-events.ts";
 

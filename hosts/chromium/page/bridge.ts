@@ -1,6 +1,6 @@
 import { exposeDesktopBridge } from "../../../app/bridge/page/desktop-bridge.ts";
 import { browserPromptProgram } from "../../../app/browser/page/browser-prompt.ts";
-import { annotationEditorProgram } from "../../../app/workbench/page/annotation-editor.ts";
+import { annotationEditorProgram } from "../../../app/workbench/annotation/page/annotation-editor.ts";
 import type { PageSetup } from "../wire.ts";
 import { startPage } from "./start-page.ts";
 

@@ -1,4 +1,4 @@
-import { annotationEditorProgram } from "../../../app/workbench/page/annotation-editor.ts";
+import { annotationEditorProgram } from "../../../app/workbench/annotation/page/annotation-editor.ts";
 import { startProgram } from "./start-program.ts";
 
 startProgram(annotationEditorProgram);

@@ -3,8 +3,8 @@
  * of a web page. One parser for each admits exactly one shape, and fails with a fixed text that repeats nothing of the input. The
  * editor's page reads what it gets with the same rules.
  */
-import { recordOf } from "../core/record.ts";
-import { parseNativeWorkbenchSurfaceId } from "./native-workbench-surface-contract.ts";
+import { recordOf } from "../../core/record.ts";
+import { parseNativeWorkbenchSurfaceId } from "../native-workbench-surface-contract.ts";
 
 /** On which the editor's page gets each new note, with a port of its own. */
 export const OVERLAY_CHANNEL = "pellowmarsh:workbench-annotation-overlay:init";

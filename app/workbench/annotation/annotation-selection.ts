@@ -1,6 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { messageOf } from "../core/message-of.ts";
-import { recordOf } from "../core/record.ts";
+import { messageOf } from "../../core/message-of.ts";
+import { recordOf } from "../../core/record.ts";
+import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { auditAnnotationPicker } from "./annotation-audit.ts";
 import {
   NATIVE_WORKBENCH_ANNOTATION_INSPECT_FUNCTION,
@@ -18,8 +20,6 @@ import {
   type NativeWorkbenchAnnotationSelection,
   parseNativeWorkbenchAnnotationSelection,
 } from "./native-workbench-annotation-contract.ts";
-import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
-import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
 /**
  * The user has clicked something while the picker was armed. It becomes the surface's candidate and is told to the Control UI;

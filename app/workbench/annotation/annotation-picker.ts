@@ -3,13 +3,13 @@
  * of clicking it. Every change of it is a transition that raises `annotationPickerEpoch` before it waits for anything. One that
  * finds the epoch raised again ends in silence, and leaves alone what its successor has set up.
  */
-import { messageOf } from "../core/message-of.ts";
+import { messageOf } from "../../core/message-of.ts";
+import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
+import type { ArtifactAnnotationCapabilities, NativeWorkbenchResult } from "../surface-events.ts";
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { auditAnnotationPicker, boundedAnnotationCdpError } from "./annotation-audit.ts";
 import type { NativeWorkbenchAnnotationOverlayBinding } from "./annotation-editor-view.ts";
 import type { NativeWorkbenchAnnotationModeRequest } from "./native-workbench-annotation-contract.ts";
-import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
-import type { ArtifactAnnotationCapabilities, NativeWorkbenchResult } from "./surface-events.ts";
-import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
 /** How the engine marks the element under the pointer, the one that is being annotated, and one that is found again. */
 export const NATIVE_WORKBENCH_ANNOTATION_HIGHLIGHT_CONFIG = {

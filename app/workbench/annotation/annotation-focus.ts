@@ -1,16 +1,16 @@
 import { randomUUID } from "node:crypto";
-import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
-import { recordOf } from "../core/record.ts";
+import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
+import { recordOf } from "../../core/record.ts";
+import { browserRoot } from "../browser-anchors.ts";
+import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { FIND_ONLY_MATCH, NATIVE_WORKBENCH_ANNOTATION_SCROLL_FUNCTION } from "./annotation-page-scripts.ts";
 import {
   isActiveAnnotationRecord,
   NATIVE_WORKBENCH_ANNOTATION_HIGHLIGHT_CONFIG,
   stopFocusTimer,
 } from "./annotation-picker.ts";
-import { browserRoot } from "./browser-anchors.ts";
 import type { AnnotationFocusRequest } from "./native-workbench-annotation-contract.ts";
-import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
-import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
 const HIGHLIGHT_TIME_MS = 2500;
 

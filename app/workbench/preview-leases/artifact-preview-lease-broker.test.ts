@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, test, vi } from "vitest";
-import { FakeClock, settle } from "../../hosts/memory/fake-clock.ts";
+import { FakeClock, settle } from "../../../hosts/memory/fake-clock.ts";
 import { ArtifactPreviewLeaseBroker } from "./artifact-preview-lease-broker.ts";
 
 const GATEWAY = "http://127.0.0.1:18791";
@@ -145,7 +145,7 @@ it.each([
   [{ pagePath: "notes.txt" }, "The preview page is invalid."],
   [{ scopeId: " chat" }, "The preview scope is invalid."],
   [{ authToken: "a\nb" }, "The preview credential is invalid."],
-  [{ artifactId: "../files" }, "The artifact preview lease request is invalid."],
+  [{ artifactId: "../../files" }, "The artifact preview lease request is invalid."],
   [{ client: "desktop" }, "The artifact preview lease request is invalid."],
 ])("refuses a request with %o without asking the gateway", async (wrong, message) => {
   expect(await broker.create({ ...REQUEST, ...wrong })).toMatchObject({ code: "INVALID_REQUEST", message });

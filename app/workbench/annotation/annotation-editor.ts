@@ -2,8 +2,11 @@
  * Writing a note about the picked element. The Control UI opens the editor, hears what the user wants from it, and closes it once
  * that is done. What the user asks for is only passed on: a note that could not be saved is still there to try again.
  */
-import { messageOf } from "../core/message-of.ts";
-import type { Plain } from "../platform/events.ts";
+import { messageOf } from "../../core/message-of.ts";
+import type { Plain } from "../../platform/events.ts";
+import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
+import type { AnnotationFallbackReason, NativeWorkbenchResult } from "../surface-events.ts";
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { auditAnnotationPicker } from "./annotation-audit.ts";
 import {
   type NativeWorkbenchAnnotationCandidate,
@@ -41,9 +44,6 @@ import {
   OVERLAY_CHANNEL,
   parseNativeWorkbenchAnnotationOverlayMessage,
 } from "./native-workbench-annotation-contract.ts";
-import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
-import type { AnnotationFallbackReason, NativeWorkbenchResult } from "./surface-events.ts";
-import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
 /** For a Control UI that has no texts of its own. */
 const NATIVE_WORKBENCH_ANNOTATION_OVERLAY_DEFAULT_COPY: NativeWorkbenchAnnotationOverlayCopy = {

@@ -2,7 +2,10 @@
  * The element that the user has picked, from the pick to the end of its editing. The page lives on meanwhile: the editor follows
  * the element as it moves, and closes when it has gone.
  */
-import { recordOf } from "../core/record.ts";
+import { recordOf } from "../../core/record.ts";
+import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
+import type { AnnotationSelection } from "../surface-events.ts";
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import {
   NATIVE_WORKBENCH_ANNOTATION_GEOMETRY_FUNCTION,
   NATIVE_WORKBENCH_ANNOTATION_INSPECT_FUNCTION,
@@ -14,9 +17,6 @@ import {
   parseNativeWorkbenchAnnotationGeometry,
   parseNativeWorkbenchAnnotationSelection,
 } from "./native-workbench-annotation-contract.ts";
-import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
-import type { AnnotationSelection } from "./surface-events.ts";
-import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
 const READING_PERIOD_MS = 100;
 

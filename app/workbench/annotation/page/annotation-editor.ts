@@ -1,5 +1,5 @@
-import { recordOf } from "../../core/record.ts";
-import type { PageHost, PagePort, PageProgram } from "../../platform/bridge.ts";
+import { recordOf } from "../../../core/record.ts";
+import type { PageHost, PagePort, PageProgram } from "../../../platform/bridge.ts";
 import {
   clampEditorHeight,
   isWithinBodyLimit,

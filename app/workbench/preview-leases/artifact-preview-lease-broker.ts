@@ -1,5 +1,6 @@
-import type { Clock } from "../core/clock.ts";
-import { messageOf } from "../core/message-of.ts";
+import type { Clock } from "../../core/clock.ts";
+import { messageOf } from "../../core/message-of.ts";
+import type { ArtifactPreviewPayload } from "../native-workbench-surface-contract.ts";
 import {
   type ArtifactPreviewLease,
   type ArtifactPreviewLeaseCreateRequest,
@@ -18,7 +19,6 @@ import {
   type LeaseAnswer,
   LeaseExchange,
 } from "./artifact-preview-lease-exchange.ts";
-import type { ArtifactPreviewPayload } from "./native-workbench-surface-contract.ts";
 import {
   LEASE_NOT_FOUND,
   PreviewLeaseRevocations,

@@ -1,4 +1,4 @@
-import type { Clock } from "../core/clock.ts";
+import type { Clock } from "../../core/clock.ts";
 import type { ArtifactPreviewLeaseResult } from "./artifact-preview-lease-contract.ts";
 import { INVALID_RESPONSE, type LeaseAnswer, type LeaseExchange } from "./artifact-preview-lease-exchange.ts";
 

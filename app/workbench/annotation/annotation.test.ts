@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from "vitest";
-import type { Plain } from "../platform/events.ts";
+import type { Plain } from "../../platform/events.ts";
+import { PREVIEW, settle, TestWorkbench } from "../testing.ts";
 import type { NativeWorkbenchAnnotationAuditEntry } from "./annotation-audit.ts";
-import { PREVIEW, settle, TestWorkbench } from "./testing.ts";
 
 const PATH = "html:nth-of-type(1) > body:nth-of-type(1) > h1:nth-of-type(1)";
 const PLACE = { rect: { x: 10, y: 20, width: 100, height: 30 }, viewportWidth: 300, viewportHeight: 200 };

@@ -1,6 +1,6 @@
-import { messageOf } from "../core/message-of.ts";
-import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
-import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+import { messageOf } from "../../core/message-of.ts";
+import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 
 /** The only words that the log holds for why something happened to the picker. */
 export const NATIVE_WORKBENCH_ANNOTATION_LIFECYCLE_REASONS = [

@@ -3,11 +3,13 @@
  * has one at most, used again for each note, and hidden while nobody writes.
  */
 import { randomUUID } from "node:crypto";
-import type { Bounds } from "../platform/events.ts";
-import type { Port } from "../platform/ports.ts";
-import type { Storage } from "../platform/storage.ts";
-import type { View } from "../platform/views.ts";
-import type { AppWindow } from "../platform/windows.ts";
+import type { Bounds } from "../../platform/events.ts";
+import type { Port } from "../../platform/ports.ts";
+import type { Storage } from "../../platform/storage.ts";
+import type { View } from "../../platform/views.ts";
+import type { AppWindow } from "../../platform/windows.ts";
+import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import type { NativeWorkbenchAnnotationCandidate } from "./annotation-candidate.ts";
 import { NATIVE_WORKBENCH_ANNOTATION_OVERLAY_HTML } from "./annotation-editor-page.ts";
 import { type Box, type PlacementSide, placeAnnotationCard, placeFixedCard } from "./annotation-placement.ts";
@@ -15,8 +17,6 @@ import {
   clampEditorHeight,
   NATIVE_WORKBENCH_ANNOTATION_EDITOR_WIDTH,
 } from "./native-workbench-annotation-contract.ts";
-import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
-import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
 const CORNER_RADIUS = 14;
 /** The system may take the keyboard away again while the view comes up. */

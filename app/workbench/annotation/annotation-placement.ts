@@ -1,5 +1,5 @@
 /** Where the editor stands: beside the element that it is about, inside the surface, in the pixels of the window. */
-import type { Bounds } from "../platform/events.ts";
+import type { Bounds } from "../../platform/events.ts";
 import {
   NATIVE_WORKBENCH_ANNOTATION_OVERLAY_HEIGHT,
   NATIVE_WORKBENCH_ANNOTATION_OVERLAY_WIDTH,

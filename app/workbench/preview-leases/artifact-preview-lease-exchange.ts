@@ -1,5 +1,5 @@
-import type { Clock } from "../core/clock.ts";
-import { recordOf } from "../core/record.ts";
+import type { Clock } from "../../core/clock.ts";
+import { recordOf } from "../../core/record.ts";
 import type { ArtifactPreviewLeaseFailure } from "./artifact-preview-lease-contract.ts";
 
 const MAX_RESPONSE_BYTES = 1024 * 1024;
