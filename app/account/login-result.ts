@@ -3,7 +3,7 @@ import type { IncomingMessage, Server, ServerResponse } from "node:http";
 import type { Clock } from "../core/clock.ts";
 import { loginResultPage } from "./login-result-page.ts";
 
-export const LOGIN_RESULT_MS = 300_000;
+const LOGIN_RESULT_MS = 300_000;
 
 export type LoginOutcome = "success" | "cancelled" | "error";
 

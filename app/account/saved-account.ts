@@ -66,7 +66,7 @@ export function emptySavedAccount(): SavedAccount {
   return newSavedAccount("account");
 }
 
-export const MEDIA_KINDS = ["image", "video"] as const;
+const MEDIA_KINDS = ["image", "video"] as const;
 const SOURCES: readonly unknown[] = ["manual", "account"];
 const MEDIA_SOURCES: readonly unknown[] = ["inherit", ...SOURCES];
 

@@ -11,7 +11,7 @@ import { CLIENT, SCOPES } from "./service-requests.ts";
 import { CALLBACK_PATH, closeServer, listenForCallback } from "./sign-in-callback.ts";
 
 /** The browser's question may stand this long. */
-export const AUTHORIZATION_MS = 300_000;
+const AUTHORIZATION_MS = 300_000;
 
 /** A sign-in whose question stands in the browser. */
 export interface LoginAttempt {
@@ -29,7 +29,7 @@ export interface LoginAttempt {
   readonly primaryActivationVersion: number;
 }
 
-export function randomToken(): string {
+function randomToken(): string {
   return randomBytes(32).toString("base64url");
 }
 

@@ -15,7 +15,7 @@ export const ORIGIN = "https://account.test";
 const API = "/api/v1/integrations/pellowmarsh/";
 
 /** The account service of the companions, without a network in between. */
-export class TestService {
+class TestService {
   /** What was asked, as "GET account". */
   readonly asked: string[] = [];
   /** Decides about a reply, which the service stands by already. */

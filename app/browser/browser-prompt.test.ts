@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { MemoryWindow } from "../../hosts/memory/windows.ts";
+import { requestBrowserClose } from "../workbench/tab-close.ts";
 import { SITE, settle, TestWorkbench } from "../workbench/testing.ts";
 
 /** What the user does in the window. */
@@ -50,7 +51,7 @@ test("the agent answers in the user's place, once", async () => {
 
 test.each<[what: string, end: () => unknown]>([
   ["its window closes", () => promptWindow()?.close()],
-  ["its tab closes", () => bench.manager.requestBrowserClose(bench.record("tab"))],
+  ["its tab closes", () => requestBrowserClose(bench.manager, bench.record("tab"))],
   ["its tab is torn down", () => bench.manager.destroySurface("tab", true)],
 ])("a question ends without an answer when %s", async (_what, end) => {
   const { reply } = await ask();

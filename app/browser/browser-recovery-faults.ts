@@ -9,7 +9,7 @@ import { DesktopBrowserError, type DesktopBrowserErrorDetails } from "./desktop-
  */
 
 /** How many faults there may be; then only listing and closing tabs goes on. */
-export const MAX_RECOVERY_FAULTS = 4096;
+const MAX_RECOVERY_FAULTS = 4096;
 
 type Domain = "navigation" | "transport" | "target" | "visual" | "action";
 

@@ -47,7 +47,7 @@ export async function observe(
   return unlessBlocked(driver, run, interruption, blocked, (guarded) => look(driver, guarded, mode));
 }
 
-export function blockedObservation({
+function blockedObservation({
   browserState,
   clock,
   documentEpoch,

@@ -47,7 +47,7 @@ export interface ScreenshotAim {
   failure(): DesktopBrowserError | null;
 }
 
-export function staleObservation(observationReason: Change, message: string): DesktopBrowserError {
+function staleObservation(observationReason: Change, message: string): DesktopBrowserError {
   const details = {
     observationReason,
     outcome: "not_started",

@@ -120,7 +120,7 @@ export class AgentTab {
 }
 
 /** An observation that has found the page at rest. */
-export class SeenPage {
+class SeenPage {
   readonly result: BrowserObservationResult;
   readonly text: string;
   readonly refs: readonly BrowserElementRef[];

@@ -12,8 +12,8 @@ import {
 } from "node:fs";
 import { dirname } from "node:path";
 
-export const DESKTOP_LOG_MAX_BYTES = 5_242_880;
-export const DESKTOP_LOG_BACKUP_COUNT = 2;
+const DESKTOP_LOG_MAX_BYTES = 5_242_880;
+const DESKTOP_LOG_BACKUP_COUNT = 2;
 const RECORD_MAX_BYTES = 65_536;
 
 export type LogDetail = Readonly<Record<string, unknown>>;

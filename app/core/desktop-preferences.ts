@@ -40,9 +40,7 @@ export function isBoolean(value: unknown): value is boolean {
   return typeof value === "boolean";
 }
 
-export function defaultDesktopMainWindowCloseBehavior(
-  platform: NodeJS.Platform,
-): DesktopMainWindowCloseBehavior {
+function defaultDesktopMainWindowCloseBehavior(platform: NodeJS.Platform): DesktopMainWindowCloseBehavior {
   return platform === "darwin" || platform === "win32" ? "background" : "quit";
 }
 

@@ -1,4 +1,4 @@
-export const DESKTOP_EXIT_PHASES = [
+const DESKTOP_EXIT_PHASES = [
   "running",
   "deferred",
   "draining",

@@ -61,7 +61,7 @@ export function redactRendererLogText(text: string | undefined, homeDirectory?: 
 }
 
 /** Replaces the home directory in either slash direction and any letter case. */
-export function redactHomePath(text: string, homeDirectory: string): string {
+function redactHomePath(text: string, homeDirectory: string): string {
   const home = homeDirectory.replace(/[\\/]+$/, "");
   if (!home) return text;
   const forms = new Set([home, home.replaceAll("\\", "/"), home.replaceAll("/", "\\")]);

@@ -1,7 +1,7 @@
 /** The addresses of the Control UI: a fixed local origin that guards and sender checks can recognise. */
 
 export const DESKTOP_RENDERER_SCHEME = "pellowmarsh-app";
-export const DESKTOP_RENDERER_HOST = "desktop";
+const DESKTOP_RENDERER_HOST = "desktop";
 export const DESKTOP_RENDERER_ORIGIN = `${DESKTOP_RENDERER_SCHEME}://${DESKTOP_RENDERER_HOST}`;
 /** The document that the main window loads. */
 export const DESKTOP_RENDERER_URL = `${DESKTOP_RENDERER_ORIGIN}/chat/new`;

@@ -10,7 +10,7 @@ function suppressed(count: number, windowMs: number, channel: string): RendererL
 }
 
 /** Lets each session log a few recovery records a minute, and no session crowd out another. */
-export class RendererRecoveryLogLimiter {
+class RendererRecoveryLogLimiter {
   #startedAt: number | null = null;
   readonly #passed = new Map<string, number>();
   #suppressed = 0;

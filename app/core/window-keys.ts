@@ -1,8 +1,8 @@
 import type { KeyPress, Page } from "../platform/pages.ts";
 
-export const DESKTOP_ZOOM_MIN_FACTOR = 0.5;
-export const DESKTOP_ZOOM_MAX_FACTOR = 3;
-export const DESKTOP_ZOOM_STEP_FACTOR = 1.2;
+const DESKTOP_ZOOM_MIN_FACTOR = 0.5;
+const DESKTOP_ZOOM_MAX_FACTOR = 3;
+const DESKTOP_ZOOM_STEP_FACTOR = 1.2;
 
 export type DesktopZoomCommand = "reset" | "in" | "out";
 type Key = Omit<KeyPress, "refuse">;
@@ -21,7 +21,7 @@ export function desktopZoomCommandForInput(key: Key, platform: NodeJS.Platform):
   return row?.[0] ?? null;
 }
 
-export function desktopZoomFactor(current: number, command: DesktopZoomCommand): number {
+function desktopZoomFactor(current: number, command: DesktopZoomCommand): number {
   if (command === "reset") return 1;
   const next = command === "in" ? current * DESKTOP_ZOOM_STEP_FACTOR : current / DESKTOP_ZOOM_STEP_FACTOR;
   return Math.min(DESKTOP_ZOOM_MAX_FACTOR, Math.max(DESKTOP_ZOOM_MIN_FACTOR, next));

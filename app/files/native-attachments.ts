@@ -46,7 +46,7 @@ export interface NativeAttachmentDeps {
 }
 
 /** What one page has chosen and not imported yet. */
-export class NativeAttachmentSelections {
+class NativeAttachmentSelections {
   readonly #deps: NativeAttachmentDeps;
   readonly #selections = new Map<string, NativeAttachmentSelection>();
   /** Moves with every cancel, so that what is still being read then comes too late. */

@@ -31,7 +31,7 @@ export function identity(status: BigIntStats): NativeFileIdentity {
   };
 }
 
-export function sameIdentity(one: NativeFileIdentity, other: NativeFileIdentity): boolean {
+function sameIdentity(one: NativeFileIdentity, other: NativeFileIdentity): boolean {
   return (
     one.size === other.size &&
     one.dev === other.dev &&
@@ -46,7 +46,7 @@ export function sameIdentity(one: NativeFileIdentity, other: NativeFileIdentity)
 const READ_ONLY = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
 
 /** Takes the status of the path itself, never of what a link there points to. */
-export async function statusOfRegularFile(path: string): Promise<BigIntStats> {
+async function statusOfRegularFile(path: string): Promise<BigIntStats> {
   const status = await lstat(path, { bigint: true });
   if (!status.isFile()) throw new Error("Select a regular file");
   return status;

@@ -53,7 +53,7 @@ function ownershipDiagnostic(finding: Finding, startedAt: number): DesktopGatewa
   return { ok: stage === "verified", stage, reason, elapsedMs, ...detail };
 }
 
-export function diagnosticErrorType(error: unknown): DesktopGatewayErrorType {
+function diagnosticErrorType(error: unknown): DesktopGatewayErrorType {
   if (!(error instanceof Error)) return "internal_error";
   if (error.name === "TimeoutError") return "timeout";
   if (error.name === "AbortError") return "aborted";

@@ -5,8 +5,8 @@ import { DesktopStartupError } from "../core/boot-status.ts";
  * the failures apart.
  */
 
-export const GATEWAY_OUTPUT_TAIL_MAX_CHARS = 12_000;
-export const NEWER_CONFIG_DIAGNOSTIC_FIELDS = ["llm_ensemble", "privacy", "llm_profiles"] as const;
+const GATEWAY_OUTPUT_TAIL_MAX_CHARS = 12_000;
+const NEWER_CONFIG_DIAGNOSTIC_FIELDS = ["llm_ensemble", "privacy", "llm_profiles"] as const;
 
 export function appendGatewayOutputTail(tail: string, chunk: Buffer): string {
   return (tail + chunk.toString("utf8")).slice(-GATEWAY_OUTPUT_TAIL_MAX_CHARS);
@@ -52,7 +52,7 @@ export function isGatewayPortLost(failure: unknown): boolean {
 }
 
 /** Begins with the marker of a profile in use, so that whoever classifies failures recognises it. */
-export function desktopGatewayStillRunningMessage(): string {
+function desktopGatewayStillRunningMessage(): string {
   return "PELLOWMARSH_PROFILE_IN_USE: A previous Desktop Gateway has not exited. Wait for it to finish, or quit every Pellowmarsh app or terminal using this profile, then try again. If it will not exit, restart the computer. Do not delete profile lock files.";
 }
 

@@ -9,7 +9,7 @@ import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
 import type { GatewayConnection } from "./gateway-connection.ts";
 import type { GatewayState } from "./gateway-state.ts";
 
-export const GATEWAY_UNEXPECTED_EXIT_RESTART_DELAYS_MS = [1000, 2000, 4000] as const;
+const GATEWAY_UNEXPECTED_EXIT_RESTART_DELAYS_MS = [1000, 2000, 4000] as const;
 
 /** The request under which a child became ready. Only while it holds is the child's crash answered with a restart. */
 export type GatewayReadyAuthority = OpenAuthority;

@@ -18,7 +18,7 @@ import { type StartProcess, terminateWindowsProcessTree } from "./windows-proces
 /** Longer than the gateway's own slowest drain, so that none is cut off in the middle of a write. */
 export const GATEWAY_SHUTDOWN_KILL_AFTER_MS = 75_000;
 export const GATEWAY_HARD_KILL_BACKSTOP_MS = 5000;
-export const WINDOWS_PROCESS_TREE_KILL_TIMEOUT_MS = 5000;
+const WINDOWS_PROCESS_TREE_KILL_TIMEOUT_MS = 5000;
 export const UPDATE_GATEWAY_EXIT_TIMEOUT_MS = GATEWAY_SHUTDOWN_KILL_AFTER_MS + GATEWAY_HARD_KILL_BACKSTOP_MS;
 const SYSTEM_SHUTDOWN_TIMEOUT_MS = 2000;
 

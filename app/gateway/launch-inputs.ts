@@ -3,8 +3,8 @@ import { join } from "node:path";
 import type { DesktopProfilePaths, DesktopProfiles } from "../core/profile-paths.ts";
 import { desktopProfileFingerprint } from "./ownership-record.ts";
 
-export const GATEWAY_PORT_FIRST = 18791;
-export const GATEWAY_PORT_LAST = 18830;
+const GATEWAY_PORT_FIRST = 18791;
+const GATEWAY_PORT_LAST = 18830;
 const ANSWER_TIMEOUT_MS = 250;
 
 /** The ring that gateways take their ports from, with both its ends. */

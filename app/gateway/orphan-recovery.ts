@@ -17,7 +17,7 @@ import type { OrphanTasks } from "./orphan-tasks.ts";
 /** As long as the gateway's own drain can take. */
 const VERIFIED_ORPHAN_GATEWAY_RELEASE_TIMEOUT_MS = 80_000;
 
-export function verifiedOrphanGatewayError(detail: string): Error {
+function verifiedOrphanGatewayError(detail: string): Error {
   return new DesktopStartupError(
     "profile_in_use",
     `PELLOWMARSH_PROFILE_IN_USE: ${detail} The existing Gateway was left by an earlier Desktop process. ` +

@@ -6,7 +6,7 @@ import { isHexDigest } from "./ownership-record.ts";
 export const DESKTOP_GATEWAY_LIFECYCLE_PROTOCOL = "pellowmarsh-desktop-lifecycle-v1";
 
 /** The only text that proofs cover: keys sorted at every level, no white space. Both sides build the same bytes. */
-export function canonicalSortedAsciiJson(value: unknown): string {
+function canonicalSortedAsciiJson(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(canonicalSortedAsciiJson).join(",")}]`;
   if (typeof value !== "object" || value === null) return JSON.stringify(value);
   const members = value as Readonly<Record<string, unknown>>;

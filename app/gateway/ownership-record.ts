@@ -5,8 +5,8 @@ import { join, normalize, resolve } from "node:path";
 import { recordOf } from "../core/record.ts";
 import type { GatewayProcessOwnershipContext } from "./gateway-children.ts";
 
-export const DESKTOP_GATEWAY_OWNERSHIP_SCHEMA_VERSION = 1;
-export const DESKTOP_GATEWAY_OWNERSHIP_PROTOCOL = "pellowmarsh-desktop-gateway-ownership-v1";
+const DESKTOP_GATEWAY_OWNERSHIP_SCHEMA_VERSION = 1;
+const DESKTOP_GATEWAY_OWNERSHIP_PROTOCOL = "pellowmarsh-desktop-gateway-ownership-v1";
 const RECORD_MAX_BYTES = 16_384;
 
 /** What a gateway says of itself, in its record and in its answer to a challenge. */
@@ -140,7 +140,7 @@ export function desktopGatewayLaunchMismatch(
   );
 }
 
-export function desktopGatewayOwnershipMatchesLaunch(
+function desktopGatewayOwnershipMatchesLaunch(
   record: DesktopGatewayOwnershipRecord,
   authority: DesktopGatewayLaunchAuthority,
 ): boolean {

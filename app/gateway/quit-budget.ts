@@ -1,7 +1,7 @@
 import { type Clock, systemClock } from "../core/clock.ts";
 import type { DesktopGatewayQuitResult } from "./desktop-gateway-ownership.ts";
 
-export const DESKTOP_QUIT_CLEANUP_MS = 10_000;
+const DESKTOP_QUIT_CLEANUP_MS = 10_000;
 export const DESKTOP_QUIT_TERMINATION_MS = 5000;
 
 export type BudgetWait<T> = { readonly completed: true; readonly value: T } | { readonly completed: false };

@@ -50,7 +50,7 @@ function pageMessages(): PageMessages {
 }
 
 /** JSON that can stand inside a script element, whatever its texts hold. */
-export function inlineScriptJson(value: unknown): string {
+function inlineScriptJson(value: unknown): string {
   return (JSON.stringify(value) ?? "null").replace(
     /[<\u2028\u2029]/g,
     (character) => `\\u${character.charCodeAt(0).toString(16).padStart(4, "0")}`,

@@ -13,7 +13,7 @@ import type { DesktopSettingsPayload } from "../profile/settings-payload.ts";
 import type { OnboardingProbeResult } from "./onboarding-results.ts";
 
 /** In characters of the decoded output. */
-export const ONBOARDING_PROBE_STDOUT_LIMIT = 256 * 1024;
+const ONBOARDING_PROBE_STDOUT_LIMIT = 256 * 1024;
 export const ONBOARDING_PROBE_TIMEOUT_MS = 40_000;
 /** What the runtime itself gives the provider. */
 const PROVIDER_TIMEOUT_SECONDS = 30;

@@ -140,7 +140,7 @@ export function serializeDesktopCredential(credential: DesktopCredential): strin
 }
 
 /** The fields that hold what the user set up; the rest is bookkeeping. */
-export const DESKTOP_CREDENTIAL_CONFIGURATION_FIELDS = [
+const DESKTOP_CREDENTIAL_CONFIGURATION_FIELDS = [
   "provider",
   "model",
   "baseUrl",

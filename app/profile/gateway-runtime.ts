@@ -186,6 +186,6 @@ export class GatewayRuntimes {
   }
 }
 
-export function splitPathValue(value: string | undefined, delimiter: string): string[] {
+function splitPathValue(value: string | undefined, delimiter: string): string[] {
   return (value ?? "").split(delimiter).filter((part) => part !== "");
 }

@@ -4,7 +4,7 @@ import { truthyEnv } from "./boolean-settings.ts";
 import { normalizeDesktopCredential } from "./desktop-credential.ts";
 import { parseDesktopNetworkObservabilityPrivacyConfig } from "./privacy-toml.ts";
 
-export const NETWORK_OBSERVABILITY_DISABLE_ENV_KEYS = [
+const NETWORK_OBSERVABILITY_DISABLE_ENV_KEYS = [
   "PELLOWMARSH_PRIVACY_DISABLE_NETWORK_OBSERVABILITY",
   "PELLOWMARSH_TELEMETRY_DISABLED",
   "PELLOWMARSH_UPDATE_CHECK_DISABLED",

@@ -2,10 +2,10 @@
 import type { StartupFailureCode } from "../core/boot-state.ts";
 import { recordOf } from "../core/record.ts";
 
-export const RECOVERY_PROTOCOL_SCHEMA_VERSION = 1;
+const RECOVERY_PROTOCOL_SCHEMA_VERSION = 1;
 
 /** "attention" is a finding that the engine can repair; "recovery_required" keeps the profile from being used. */
-export const RECOVERY_OUTCOMES = ["ready", "attention", "recovery_required"] as const;
+const RECOVERY_OUTCOMES = ["ready", "attention", "recovery_required"] as const;
 export type RecoveryOutcome = (typeof RECOVERY_OUTCOMES)[number];
 
 /** A place where the engine found the profile's workspace or state. */

@@ -27,10 +27,10 @@ import {
 
 /** In characters of the decoded output. */
 export const RECOVERY_STDOUT_LIMIT = 2 * 1024 * 1024;
-export const RECOVERY_COMMAND_TIMEOUT_MS = 60_000;
-export const RECOVERY_MUTATING_COMMAND_TIMEOUT_MS = 120_000;
+const RECOVERY_COMMAND_TIMEOUT_MS = 60_000;
+const RECOVERY_MUTATING_COMMAND_TIMEOUT_MS = 120_000;
 /** How long an engine may go on after it was asked to end. */
-export const RECOVERY_HARD_KILL_AFTER_MS = 5_000;
+const RECOVERY_HARD_KILL_AFTER_MS = 5_000;
 /** How long a command waits for another holder of the profile's locks, such as an exiting gateway. */
 export const RECOVERY_LOCK_TIMEOUT_SECONDS = 5;
 

@@ -48,7 +48,7 @@ export const KNOWN_TIER_KEYS: ReadonlySet<string> = new Set([
 ]);
 
 /** Older profiles called the text tiers t0 to t3. */
-export function canonicalTierKey(key: string): string {
+function canonicalTierKey(key: string): string {
   return /^t[0-3]$/.test(key) ? `c${key[1]}` : key;
 }
 

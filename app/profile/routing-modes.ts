@@ -43,7 +43,7 @@ export function normalizeRouterMode(raw: unknown, provider: string): RouterMode 
   throw new DesktopRoutingConfigurationError();
 }
 
-export function modelRoutingModeForRouterMode(routerMode: RouterMode, provider: string): ModelRoutingMode {
+function modelRoutingModeForRouterMode(routerMode: RouterMode, provider: string): ModelRoutingMode {
   if (routerMode === "disabled") return "direct";
   if (routerMode === "openrouter-mix" && provider === "openrouter") return "llm_ensemble";
   if (supportsRouter(provider)) return "tervane_router";

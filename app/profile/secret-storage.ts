@@ -24,20 +24,17 @@ export interface SecretStorageDeps {
 
 type StoredKeys = Pick<DesktopCredential, "encryptedApiKey" | "encryptedSearchApiKey" | "encryption">;
 
-export function secretStorageBackendForPolicy(value: string | undefined): SecretEncryption {
+function secretStorageBackendForPolicy(value: string | undefined): SecretEncryption {
   return ["plain", "plaintext", "none"].includes((value ?? "").trim().toLowerCase())
     ? "plain"
     : "safeStorage";
 }
 
-export function shouldUseMockKeychainForPolicy(
-  value: string | undefined,
-  platform: NodeJS.Platform,
-): boolean {
+function shouldUseMockKeychainForPolicy(value: string | undefined, platform: NodeJS.Platform): boolean {
   return platform === "darwin" && secretStorageBackendForPolicy(value) === "plain";
 }
 
-export function plainSecret(secret: string): EncryptedSecret {
+function plainSecret(secret: string): EncryptedSecret {
   return { value: Buffer.from(secret, "utf8").toString("base64"), encryption: "plain" };
 }
 

@@ -12,8 +12,8 @@ import {
 import { join } from "node:path";
 import type { Clock } from "../core/clock.ts";
 
-export const ACTIVATION_TTL_MS = 5000;
-export const MAX_OWNED_ACKNOWLEDGEMENTS = 32;
+const ACTIVATION_TTL_MS = 5000;
+const MAX_OWNED_ACKNOWLEDGEMENTS = 32;
 /** How far behind the clock a file system may stamp a new file. */
 const FILE_TIME_GRAIN_MS = 2000;
 

@@ -4,8 +4,8 @@ import type { Plain } from "../platform/events.ts";
 import type { Theme } from "../platform/theme.ts";
 import type { AppWindow, Windows } from "../platform/windows.ts";
 
-export const DESKTOP_DARK_BACKGROUND_COLOR = "#18181A";
-export const DESKTOP_LIGHT_BACKGROUND_COLOR = "#FFFFFF";
+const DESKTOP_DARK_BACKGROUND_COLOR = "#18181A";
+const DESKTOP_LIGHT_BACKGROUND_COLOR = "#FFFFFF";
 
 export interface DesktopWindowsDeps {
   readonly theme: Theme;

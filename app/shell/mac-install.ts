@@ -20,7 +20,7 @@ export interface MacDesktopInstallContext {
 }
 
 /** Whether macOS runs the application from the temporary place that it gives to a freshly downloaded one. */
-export function macDesktopInstallContext(application: Facts): MacDesktopInstallContext {
+function macDesktopInstallContext(application: Facts): MacDesktopInstallContext {
   if (application.platform !== "darwin" || !application.isPackaged) {
     return { appBundlePath: null, translocated: false, blocked: false };
   }
@@ -31,7 +31,7 @@ export function macDesktopInstallContext(application: Facts): MacDesktopInstallC
   return { appBundlePath, translocated, blocked: translocated };
 }
 
-export function macDesktopInstallBlockerMessage(context: MacDesktopInstallContext): string | null {
+function macDesktopInstallBlockerMessage(context: MacDesktopInstallContext): string | null {
   if (!context.blocked) return null;
   const location = context.appBundlePath ? ` Current location: ${context.appBundlePath}` : "";
   return `Pellowmarsh is running from a temporary macOS AppTranslocation location. Quit Pellowmarsh, drag Pellowmarsh.app from the DMG into Applications if you are installing it, eject the DMG, then open Pellowmarsh again.${location}`;

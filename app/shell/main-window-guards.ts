@@ -48,7 +48,7 @@ export function guardMainWindow(window: AppWindow, deps: MainWindowGuardDeps): v
   });
 }
 
-export function isAllowedMainWindowNavigation(address: string): boolean {
+function isAllowedMainWindowNavigation(address: string): boolean {
   return isDesktopRendererDocumentUrl(address);
 }
 

@@ -44,7 +44,7 @@ export class NativeTheme {
   }
 }
 
-export function normalizeDesktopNativeThemeSource(payload: unknown): DesktopThemeSource {
+function normalizeDesktopNativeThemeSource(payload: unknown): DesktopThemeSource {
   const source =
     typeof payload === "object" && payload !== null && "source" in payload ? payload.source : payload;
   return source === "light" || source === "dark" ? source : "system";

@@ -2,7 +2,7 @@ import { resolve, sep } from "node:path";
 import { parseDesktopRendererUrl } from "../core/renderer-address.ts";
 
 /** The single-page entry, which answers every client route of the Control UI. */
-export const DESKTOP_RENDERER_ENTRY = "desktop.html";
+const DESKTOP_RENDERER_ENTRY = "desktop.html";
 
 export type DesktopRendererRoute =
   | { readonly kind: "reject" }

@@ -2,12 +2,14 @@ import { randomUUID } from "node:crypto";
 import type { BrowserRequestOf } from "../browser/browser-request.ts";
 import { DesktopBrowserError, notStarted } from "../browser/desktop-browser-error.ts";
 import type { CurrentCheck } from "../browser/page-driver.ts";
-import { browserNavigationFailure } from "./browser-document.ts";
+import { touchBrowserPointer } from "./browser-automation.ts";
+import { browserNavigationFailure, noteBrowserNavigationFailure } from "./browser-document.ts";
 import { browserHostBlockers, describeBrowserRecord, isLive } from "./browser-targets.ts";
 import { initializeHiddenBrowserViewport } from "./hidden-viewport.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { parseNativeWorkbenchNavigationUrl } from "./native-workbench-surface-contract.ts";
 import { announceTab } from "./navigation-rules.ts";
+import { createSurface } from "./surface-creation.ts";
 import type { BrowserTargetDescription, NativeWorkbenchResult } from "./surface-events.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
@@ -50,7 +52,7 @@ export async function openAgentTab(
     const isHeld = () => record.pageDriver?.pendingDialog || browserHostBlockers(record).length > 0;
     if (!isHeld()) await initializeHiddenBrowserViewport(manager, record, assertOpening);
     assertOpening();
-    if (!isHeld()) await manager.touchBrowserPointer(record);
+    if (!isHeld()) await touchBrowserPointer(manager, record);
   } catch (error) {
     throw failedOpening(manager, record, url, signal, error);
   }
@@ -65,7 +67,8 @@ async function createTab(
   signal: AbortSignal,
 ): Promise<{ readonly record: NativeWorkbenchSurfaceRecord; readonly result: NativeWorkbenchResult }> {
   let record: NativeWorkbenchSurfaceRecord | undefined;
-  const creation = manager.createSurface(
+  const creation = createSurface(
+    manager,
     {
       version: 4,
       surfaceId: `browser-${randomUUID()}`,
@@ -111,7 +114,7 @@ function failedOpening(
   const hasMoved = error instanceof DesktopBrowserError && error.code === "PAGE_CHANGED";
   if (!hasMoved) {
     const code = signal.aborted ? "ERR_TIMED_OUT" : "ERR_BROWSER_INITIALIZATION_FAILED";
-    manager.noteBrowserNavigationFailure(record, url, code);
+    noteBrowserNavigationFailure(manager, record, url, code);
   }
   announceTab(manager, record);
   return hasMoved ? error : browserNavigationFailure(record);

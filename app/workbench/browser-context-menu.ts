@@ -2,9 +2,12 @@ import { randomUUID } from "node:crypto";
 import { popupTextContextMenu } from "../core/text-context-menu.ts";
 import type { MenuCommand, MenuEntry } from "../platform/menus.ts";
 import type { MenuRequest, Page } from "../platform/pages.ts";
+import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { speaksChinese } from "./question-language.ts";
 import { httpUrl } from "./surface-addresses.ts";
+import { createSurface } from "./surface-creation.ts";
+import { navigateSurface } from "./surface-navigation.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 import { endTabInVain, endUnseenTab } from "./unseen-tabs.ts";
 
@@ -49,11 +52,11 @@ export function showBrowserContextMenu(
   const { application, clipboard, menus } = manager.options.platform;
   const { contents, id: surfaceId, version } = record;
   const actions: BrowserContextMenuActions = {
-    canOpen: (url) => httpUrl(url) !== null && manager.v2TopLevelNavigationAllowed(record, url),
+    canOpen: (url) => httpUrl(url) !== null && v2TopLevelNavigationAllowed(manager, record, url),
     openRelated: (url) => void openRelated(manager, record, url).catch(() => {}),
     copyText: (text) => clipboard.copyText(text),
     navigate(action) {
-      if (version !== 1) manager.navigateSurface({ version, surfaceId, action }).catch(() => {});
+      if (version !== 1) navigateSurface(manager, { version, surfaceId, action }).catch(() => {});
     },
     find() {
       record.owner.page.focus();
@@ -64,7 +67,7 @@ export function showBrowserContextMenu(
   popupTextContextMenu(contents, request, entries, menus);
 }
 
-export function browserContextMenuTemplate(
+function browserContextMenuTemplate(
   page: Pick<Page, "canGoBack" | "canGoForward" | "copyImageAt">,
   { can, editable, link, mediaType, selectedText, x, y }: MenuRequest,
   actions: BrowserContextMenuActions,
@@ -111,7 +114,8 @@ async function openRelated(
   url: string,
 ): Promise<void> {
   const surfaceId = `browser-${randomUUID()}`;
-  await manager.createSurface(
+  await createSurface(
+    manager,
     { version: 4, surfaceId, kind: "url-preview", payload: { url, scopeId } },
     // The user has chosen this link, also if it leads to a file.
     { context: { sessionKey: scopeId, targetRef }, manualDownload: true, opensHidden: true },

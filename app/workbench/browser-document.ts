@@ -1,9 +1,12 @@
 import type { BrowserOperation } from "../browser/browser-request.ts";
 import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
 import type { PopupRequest } from "../platform/pages.ts";
+import { invalidateBrowserAnchors } from "./browser-anchors.ts";
 import { TabLoad } from "./browser-load.ts";
+import { browserHostBlockers } from "./browser-targets.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { browserDocumentUrl } from "./surface-addresses.ts";
+import { setPhysicalVisibility } from "./surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
 /**
@@ -47,7 +50,7 @@ export async function loadBrowserDocument(
   const load = new TabLoad(record, browserDocumentUrl(url) ?? url, manualDownload, {
     superseded: pageChanged(record),
     cancelled: navigationCancelled(record),
-    restore: () => manager.restoreBrowserDocumentAfterAbortedNavigation(record),
+    restore: () => restoreBrowserDocumentAfterAbortedNavigation(manager, record),
   });
   record.browserNavigationOwner = load;
 
@@ -60,7 +63,7 @@ export async function loadBrowserDocument(
 
   const waits = new AbortController();
   const ends = [outcome];
-  if (returnOnBlocker) ends.push(...blockers(manager, record, outcome, waits.signal));
+  if (returnOnBlocker) ends.push(...blockers(record, outcome, waits.signal));
   // What nobody waits for any more may still fail.
   for (const end of ends) end.catch(() => {});
   try {
@@ -109,14 +112,13 @@ function begin(
 
 /** What ends the wait before the load does. A question whether to leave the page is part of the load. */
 function blockers(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   outcome: Promise<void>,
   signal: AbortSignal,
 ): Promise<void>[] {
   const dialog = record.pageDriver?.waitForPendingDialog(signal);
   return [
-    waitForBrowserHostBlocker(manager, record, signal),
+    waitForBrowserHostBlocker(record, signal),
     ...(dialog ? [dialog.then(({ type }) => (type === "beforeunload" ? outcome : undefined))] : []),
   ];
 }
@@ -134,7 +136,7 @@ async function settle(
     if (!load.isCurrent) return load.fail(pageChanged(record));
     load.manualDownload = false;
     record.browserNavigationStopped = true;
-    manager.noteBrowserNavigationFailure(record, url, "ERR_TIMED_OUT");
+    noteBrowserNavigationFailure(manager, record, url, "ERR_TIMED_OUT");
     load.fail(browserNavigationFailure(record));
     record.contents.stop();
   };
@@ -152,12 +154,12 @@ async function settle(
     if (load.isCurrent && mayStillBeDownload(record, load, failure)) {
       failure = await handover(manager, load, failure);
     }
-    if (load.isCurrent && load.downloadAccepted) return manager.restoreBrowserDocumentAfterDownload(record);
+    if (load.isCurrent && load.downloadAccepted) return restoreBrowserDocumentAfterDownload(manager, record);
     if (codeOf(failure) === "ERR_ABORTED") throw pageChanged(record);
     if (!load.isCurrent) throw codeOf(failure) === "gone" ? targetClosed() : failure;
     if (!record.browserNavigationError) {
       const { number } = failure as { readonly number?: number };
-      manager.noteBrowserNavigationFailure(record, url, engineCodeOf(failure), number);
+      noteBrowserNavigationFailure(manager, record, url, engineCodeOf(failure), number);
     }
     throw browserNavigationFailure(record);
   } finally {
@@ -222,8 +224,8 @@ export function noteBrowserNavigationFailure(
     ...(errorCode !== undefined && { errorCode }),
     message: `Page navigation failed (${code}). The tab is still available, but its document is not ready.`,
   };
-  manager.invalidateBrowserAnchors(record);
-  manager.setPhysicalVisibility(record, false);
+  invalidateBrowserAnchors(manager, record);
+  setPhysicalVisibility(manager, record, false);
   manager.emitNavigationState(record);
 }
 
@@ -290,18 +292,17 @@ export function restoreBrowserDocumentAfterDownload(
     return;
   }
   if (!previous || contents.isTopFrameLoading || contents.url !== previous.url) return;
-  if (manager.restoreBrowserDocumentAfterAbortedNavigation(record)) {
+  if (restoreBrowserDocumentAfterAbortedNavigation(manager, record)) {
     record.browserDownloadNavigation = undefined;
   }
 }
 
 /** Completes when the page waits for somebody; fails when the signal aborts. */
 export function waitForBrowserHostBlocker(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   signal: AbortSignal,
 ): Promise<void> {
-  if (manager.browserHostBlockers(record).length > 0) return Promise.resolve();
+  if (browserHostBlockers(record).length > 0) return Promise.resolve();
   return new Promise((resolve, reject) => {
     const end = () => {
       record.browserBlockerWaiters.delete(wake);

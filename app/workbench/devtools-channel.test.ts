@@ -1,4 +1,4 @@
-import { beforeEach, expect, it, vi } from "vitest";
+import { beforeEach, expect, it } from "vitest";
 import { settle, TestWorkbench } from "./testing.ts";
 
 let bench: TestWorkbench;
@@ -56,11 +56,12 @@ it("ends an offline preview that has lost the guard on its channel", async () =>
 });
 
 it("keeps the agent's references when the page logs an error", () => {
-  const invalidate = vi.spyOn(bench.manager, "invalidateBrowserAnchors");
+  const { browserAnchors } = bench.record("tab");
+  browserAnchors.set("e1", { objectId: "1", documentGeneration: 0 });
   const parameters = { type: "error" };
   bench
     .page("tab")
     .devTools.message.raise({ method: "Runtime.consoleAPICalled", parameters, sessionId: null });
   expect(bench.record("tab").browserRuntimeException).toBe(true);
-  expect(invalidate).not.toHaveBeenCalled();
+  expect(browserAnchors.has("e1")).toBe(true);
 });

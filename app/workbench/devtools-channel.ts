@@ -1,6 +1,9 @@
 import { recordOf } from "../core/record.ts";
+import { handleAnnotationNodeSelected } from "./annotation/annotation-selection.ts";
+import { invalidateBrowserAnchors } from "./browser-anchors.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+import { failRecord } from "./surface-teardown.ts";
 
 const NATIVE_WORKBENCH_CDP_TIMEOUT_MS = 5000;
 
@@ -25,7 +28,7 @@ export async function ensureDebuggerAttached(
     if (method !== "Overlay.inspectNodeRequested") return;
     const backendNodeId = recordOf(parameters)?.backendNodeId;
     if (typeof backendNodeId === "number" && Number.isSafeInteger(backendNodeId) && backendNodeId > 0) {
-      manager.handleAnnotationNodeSelected(record, backendNodeId);
+      handleAnnotationNodeSelected(manager, record, backendNodeId);
     }
   });
   devTools.detached.listen(({ reason }) => detached(manager, record, reason));
@@ -44,11 +47,11 @@ function detached(
 ): void {
   record.cdpReady = false;
   record.annotationPickerActive = false;
-  manager.invalidateBrowserAnchors(record);
+  invalidateBrowserAnchors(manager, record);
   manager.cancelAnnotationInteraction(record, "debugger-detached");
   if (record.debuggerExpectedDetach || record.disposed || record.crashed) return;
   if (record.mode === "offline") {
-    manager.failRecord(record, "error", {
+    failRecord(manager, record, "error", {
       message: "The offline browser isolation guard stopped unexpectedly.",
       reason: reason || "offline-realm-guard-detached",
     });

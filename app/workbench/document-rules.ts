@@ -1,9 +1,21 @@
 /** Follows the documents of a surface from their start until they are ready, and tells the Control UI. */
+
 import type { Page } from "../platform/pages.ts";
-import { retainDocument } from "./browser-document.ts";
+import { invalidateBrowserAnchors } from "./browser-anchors.ts";
+import {
+  noteBrowserNavigationFailure,
+  restoreBrowserDocumentAfterAbortedNavigation,
+  restoreBrowserDocumentAfterDownload,
+  retainDocument,
+} from "./browser-document.ts";
+import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
+import { notePdfViewerFailure } from "./pdf-viewer-frames.ts";
 import { browserDocumentUrl } from "./surface-addresses.ts";
+import { rejectPendingPermissions } from "./surface-permissions.ts";
+import { reapplyActiveBounds } from "./surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+import { failRecord } from "./surface-teardown.ts";
 
 type EventOf<Name extends keyof Page> = Page[Name] extends {
   listen(listener: (event: infer E) => void): unknown;
@@ -54,7 +66,7 @@ function leaveDocument(record: NativeWorkbenchSurfaceRecord, url: string): void 
 /** Whatever was known of the document's elements is no longer good. */
 function documentChanged(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
   record.annotationDocumentGeneration += 1;
-  manager.invalidateBrowserAnchors(record);
+  invalidateBrowserAnchors(manager, record);
   manager.cancelAnnotationInteraction(record, "surface-navigation");
 }
 
@@ -70,18 +82,18 @@ export function navigationCommitted(
   beginHistory(record, url);
   record.browserPreviousDocument = undefined;
   record.browserDownloadNavigation = undefined;
-  manager.rejectPendingPermissions(record);
+  rejectPendingPermissions(record);
   // A preview may follow links to other sites. What those answer says nothing about the preview.
   const isOwn = record.kind === "url-preview" || isPreviewOwn(record, url);
   if (status === 410 && isOwn) manager.emit(record, "capability-expired");
   else if (status >= 400 && record.kind === "artifact-preview" && isOwn) {
     const message = artifactFailure(status);
-    manager.failRecord(record, "error", { message, reason: "artifact-http-error" });
+    failRecord(manager, record, "error", { message, reason: "artifact-http-error" });
     return;
   }
   manager.emitNavigationState(record);
   // A tab whose last load failed was hidden.
-  manager.reapplyActiveBounds(record.owner);
+  reapplyActiveBounds(manager, record.owner);
 }
 
 /** After redirects a tab remembers the address that it really shows. */
@@ -91,7 +103,7 @@ function tabCommitted(
   url: string,
 ): void {
   const address = browserDocumentUrl(url);
-  if (address === null || !manager.v2TopLevelNavigationAllowed(record, address)) return;
+  if (address === null || !v2TopLevelNavigationAllowed(manager, record, address)) return;
   record.documentUrl = address;
   record.initialDocumentCommitted = true;
 }
@@ -137,7 +149,7 @@ export function loadingChanged(
     if (!contents.isTopFrameLoading) return;
     manager.emit(record, "loading");
   } else {
-    manager.restoreBrowserDocumentAfterDownload(record);
+    restoreBrowserDocumentAfterDownload(manager, record);
     // A failure of the load is told in the same turn, before or after this.
     queueMicrotask(() => settleAbandonedNavigation(manager, record));
   }
@@ -155,7 +167,7 @@ function settleAbandonedNavigation(
   const { browserNavigationError, browserNavigationOwner, browserPreviousDocument, contents } = record;
   const isAbandoned = browserPreviousDocument && !browserNavigationOwner && !browserNavigationError;
   if (!isAbandoned || !manager.isCurrent(record) || contents.isTopFrameLoading) return;
-  manager.restoreBrowserDocumentAfterAbortedNavigation(record);
+  restoreBrowserDocumentAfterAbortedNavigation(manager, record);
 }
 
 export function loadFinished(
@@ -195,23 +207,23 @@ export function loadFailed(
   if (record.disposed) return;
   if (!isTopFrame) {
     const request = { frame, kind: "subFrame", method: "GET", page: record.contents, url } as const;
-    if (code !== "ERR_ABORTED") manager.notePdfViewerFailure(record, request, number);
+    if (code !== "ERR_ABORTED") notePdfViewerFailure(manager, record, request, number);
     return;
   }
-  if (code === "ERR_ABORTED") return manager.restoreBrowserDocumentAfterDownload(record);
+  if (code === "ERR_ABORTED") return restoreBrowserDocumentAfterDownload(manager, record);
   if (record.kind === "url-preview") {
     // A load of ours reports its failure itself.
     const isPageOwn = !record.browserNavigationPromise && !record.browserDocumentReady;
     if (isPageOwn && (!url || browserDocumentUrl(url) === record.documentUrl)) {
-      manager.noteBrowserNavigationFailure(record, url || record.documentUrl, code || "ERR_FAILED", number);
+      noteBrowserNavigationFailure(manager, record, url || record.documentUrl, code || "ERR_FAILED", number);
     }
     return;
   }
   if (record.kind === "artifact-preview") {
     record.browserDocumentReady = false;
     record.browserRuntimeException = true;
-    manager.invalidateBrowserAnchors(record);
+    invalidateBrowserAnchors(manager, record);
     if (!isPreviewOwn(record, url)) return manager.emitNavigationState(record);
   }
-  manager.failRecord(record, "error", { message: code || `Load failed (${number})` });
+  failRecord(manager, record, "error", { message: code || `Load failed (${number})` });
 }

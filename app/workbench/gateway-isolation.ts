@@ -64,7 +64,7 @@ export async function judgeName(
   const addresses = await Promise.race([found, tooLate]);
   stopClock();
   if (addresses.some(isLoopbackUrlHostname)) {
-    manager.reportPrivilegedGatewayBlock(record, manager.options.getPrivilegedGatewayUrl() ?? "");
+    reportPrivilegedGatewayBlock(manager, record, manager.options.getPrivilegedGatewayUrl() ?? "");
     return "cancel";
   }
   return addresses.length > 0 ? "allow" : "cancel";

@@ -1,9 +1,11 @@
 import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
 import type { CurrentCheck } from "../browser/page-driver.ts";
 import { messageOf } from "../core/message-of.ts";
+import { noteBrowserNavigationFailure } from "./browser-document.ts";
 import { isLive } from "./browser-targets.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+import { failRecord } from "./surface-teardown.ts";
 
 /**
  * Gives each document of a tab that the Control UI has not placed yet one layout at the size of its view. A page that was never
@@ -67,9 +69,9 @@ export function prepareHiddenDocument(
   ready.catch((error) => {
     if (!isCurrent()) return;
     if (record.kind !== "url-preview") {
-      manager.failRecord(record, "error", { message: messageOf(error) });
+      failRecord(manager, record, "error", { message: messageOf(error) });
       return;
     }
-    manager.noteBrowserNavigationFailure(record, record.documentUrl, "ERR_BROWSER_INITIALIZATION_FAILED");
+    noteBrowserNavigationFailure(manager, record, record.documentUrl, "ERR_BROWSER_INITIALIZATION_FAILED");
   });
 }

@@ -2,7 +2,9 @@
  * Questions about links that may not be followed where they stand. Nobody waits for the answers, and a surface has one such
  * question open at a time, however often its page tries.
  */
+
 import type { Question } from "../platform/dialogs.ts";
+import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { endPageQuestions } from "./navigation-rules.ts";
 import { externalProtocolUrl, httpUrl } from "./surface-addresses.ts";
@@ -25,8 +27,8 @@ export async function confirmPopup(
     cancelButton: 2,
   });
   if (chosen === 1) return manager.options.platform.fileManager.openLink(url);
-  if (chosen !== 0 || !manager.v2TopLevelNavigationAllowed(record, url)) return;
-  endPageQuestions(manager, record);
+  if (chosen !== 0 || !v2TopLevelNavigationAllowed(manager, record, url)) return;
+  endPageQuestions(record);
   await record.contents.load(url);
 }
 

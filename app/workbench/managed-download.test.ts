@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from "vitest";
-import { ownerOf } from "./managed-download.ts";
+import { managedDownloadOwner, ownerOf } from "./managed-download.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 import { SITE, settle, TestWorkbench } from "./testing.ts";
 
@@ -30,22 +30,22 @@ async function clickForFile(): Promise<() => void> {
 const send = (from: string) => {
   const initiator = bench.page(from).topFrame ?? undefined;
   bench.page(other.id).navigate(`${SITE}file`, { initiator });
-  return bench.manager.managedDownloadOwner(other);
+  return managedDownloadOwner(bench.manager, other);
 };
 
 it("gets the file from the tab that its click has sent there, as long as the click lasts", async () => {
   expect(send("clicked")).toBeNull();
   const cancel = await clickForFile();
-  expect(bench.manager.managedDownloadOwner(clicked)).toEqual(ownerOf(clicked));
-  expect(bench.manager.managedDownloadOwner(other)).toBeNull();
+  expect(managedDownloadOwner(bench.manager, clicked)).toEqual(ownerOf(clicked));
+  expect(managedDownloadOwner(bench.manager, other)).toBeNull();
   expect(send("clicked")).toEqual(ownerOf(clicked));
   // A page in between goes on by itself.
   expect(send(other.id)).toEqual(ownerOf(clicked));
   clicked.browserDownloadAttempt = "the next";
-  expect(bench.manager.managedDownloadOwner(other)).toBeNull();
+  expect(managedDownloadOwner(bench.manager, other)).toBeNull();
   clicked.browserDownloadAttempt = "attempt";
   cancel();
-  expect(bench.manager.managedDownloadOwner(other)).toBeNull();
+  expect(managedDownloadOwner(bench.manager, other)).toBeNull();
 });
 
 it("gets nothing that somebody else has sent for", async () => {
@@ -53,7 +53,7 @@ it("gets nothing that somebody else has sent for", async () => {
   const cancel = await clickForFile();
   expect(send("clicked")).toEqual(ownerOf(clicked));
   expect(send("stranger")).toBeNull();
-  expect(bench.manager.managedDownloadOwner(bench.record("stranger"))).toBeNull();
+  expect(managedDownloadOwner(bench.manager, bench.record("stranger"))).toBeNull();
   cancel();
 });
 

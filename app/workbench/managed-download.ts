@@ -3,6 +3,7 @@ import type { BrowserRequestOf } from "../browser/browser-request.ts";
 import { notStarted } from "../browser/desktop-browser-error.ts";
 import type { BrowserPageDriver, BrowserRun, ManagedDownloadOwner } from "../browser/page-driver.ts";
 import type { NavigationRequest } from "../platform/pages.ts";
+import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
@@ -69,7 +70,7 @@ export function lendOnNavigation(
   if (!isTopFrame || isRedirect || !isOpenTab(record) || contents.isDestroyed || owner.isDestroyed) return;
   const { downloads } = manager.options.browser;
   const source = initiator?.top ?? null;
-  const isAllowed = manager.v2TopLevelNavigationAllowed(record, url);
+  const isAllowed = v2TopLevelNavigationAllowed(manager, record, url);
   const parent = [...manager.surfaces.values()].find(
     (other) =>
       other !== record &&

@@ -11,12 +11,12 @@ import type { SurfaceRect } from "./surface-geometry.ts";
 export type PreviewVersion = 2 | 3 | 4;
 
 export const NATIVE_WORKBENCH_ARTIFACT_SCHEME = "pellowmarsh-artifact";
-export const NATIVE_WORKBENCH_MAX_HTML_BYTES = 5 * 1024 * 1024;
-export const NATIVE_WORKBENCH_FIND_QUERY_MAX_LENGTH = 512;
-export const NATIVE_WORKBENCH_ZOOM_MIN_FACTOR = 0.5;
-export const NATIVE_WORKBENCH_ZOOM_MAX_FACTOR = 3;
+const NATIVE_WORKBENCH_MAX_HTML_BYTES = 5 * 1024 * 1024;
+const NATIVE_WORKBENCH_FIND_QUERY_MAX_LENGTH = 512;
+const NATIVE_WORKBENCH_ZOOM_MIN_FACTOR = 0.5;
+const NATIVE_WORKBENCH_ZOOM_MAX_FACTOR = 3;
 
-export const NATIVE_WORKBENCH_NAVIGATION_ACTIONS = [
+const NATIVE_WORKBENCH_NAVIGATION_ACTIONS = [
   "navigate",
   "back",
   "forward",

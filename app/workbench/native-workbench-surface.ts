@@ -1,9 +1,8 @@
 import type { DesktopBrowserRequest } from "../browser/browser-request.ts";
-import type { BrowserCompanions, BrowserPointer, ManagedDownloadOwner } from "../browser/page-driver.ts";
+import type { BrowserCompanions } from "../browser/page-driver.ts";
 import type { Clock } from "../core/clock.ts";
-import type { MenuRequest, WindowAnswer, WindowRequest } from "../platform/pages.ts";
 import type { Platform } from "../platform/platform.ts";
-import type { DownloadItem, Storage } from "../platform/storage.ts";
+import type { Storage } from "../platform/storage.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import type { NativeWorkbenchAnnotationAuditEntry } from "./annotation/annotation-audit.ts";
 import * as candidates from "./annotation/annotation-candidate.ts";
@@ -11,7 +10,6 @@ import * as editor from "./annotation/annotation-editor.ts";
 import * as editorView from "./annotation/annotation-editor-view.ts";
 import * as annotationFocus from "./annotation/annotation-focus.ts";
 import * as picker from "./annotation/annotation-picker.ts";
-import * as selection from "./annotation/annotation-selection.ts";
 import type {
   AnnotationFocusRequest,
   NativeWorkbenchAnnotationModeRequest,
@@ -19,17 +17,12 @@ import type {
   NativeWorkbenchAnnotationOverlayShowRequest,
   NativeWorkbenchAnnotationOverlayUpdateRequest,
 } from "./annotation/native-workbench-annotation-contract.ts";
-import * as anchors from "./browser-anchors.ts";
 import * as automation from "./browser-automation.ts";
-import * as contextMenu from "./browser-context-menu.ts";
-import * as documents from "./browser-document.ts";
 import * as targets from "./browser-targets.ts";
 import * as channel from "./devtools-channel.ts";
 import * as gateway from "./gateway-isolation.ts";
-import * as legacy from "./legacy-artifact.ts";
 import * as links from "./link-questions.ts";
-import * as managed from "./managed-download.ts";
-import type { NativeWorkbenchPdfResourcePolicy, ViewerRequest } from "./native-workbench-pdf-policy.ts";
+import type { NativeWorkbenchPdfResourcePolicy } from "./native-workbench-pdf-policy.ts";
 import type {
   NativeWorkbenchCreateRequest,
   NativeWorkbenchNavigationRequest,
@@ -37,13 +30,9 @@ import type {
   NativeWorkbenchSurfaceRectRequest,
 } from "./native-workbench-surface-contract.ts";
 import * as navigationRules from "./navigation-rules.ts";
-import * as offlineGuard from "./offline-realm-guard.ts";
 import * as ownerWindow from "./owner-window.ts";
 import * as pageRules from "./page-rules.ts";
-import * as pdf from "./pdf-viewer-frames.ts";
 import * as plain from "./plain-execution.ts";
-import * as partition from "./preview-partition.ts";
-import * as login from "./site-authentication.ts";
 import * as creation from "./surface-creation.ts";
 import type {
   AnnotationFallbackReason,
@@ -59,14 +48,12 @@ import type {
 import * as navigation from "./surface-navigation.ts";
 import * as permissions from "./surface-permissions.ts";
 import * as placement from "./surface-placement.ts";
-import * as popups from "./surface-popups.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 import * as teardown from "./surface-teardown.ts";
 import * as close from "./tab-close.ts";
 import * as tools from "./tool-execution.ts";
-import * as downloads from "./user-downloads.ts";
+import type * as downloads from "./user-downloads.ts";
 import { WorkbenchResourceBudget } from "./workbench-resource-budget.ts";
-import * as revisions from "./working-preview.ts";
 
 /** How long the user's last press in a page counts as the reason for what the page does. */
 const NATIVE_WORKBENCH_USER_GESTURE_WINDOW_MS = 1500;
@@ -104,9 +91,11 @@ export interface NativeWorkbenchSurfaceManagerOptions {
 /**
  * Owns every page that is embedded in the main window: HTML artifacts, artifact previews and browser tabs.
  *
- * The class holds the state. What happens to it is written down by topic, one file each, in functions that take the manager
- * and the record; the methods here only lead there. Topics reach each other through them, and import only small helpers.
- * `surface-record.ts` lists what is known of a surface, `surface-events.ts` what the Control UI hears.
+ * The class holds what concerns all surfaces, `surface-record.ts` lists what is known of one. What happens to them is written
+ * down by topic, one file each. A topic whose state several others would write is a class that owns it, made by the record
+ * (`record.logins`); the others are functions that take the manager and the record. Topics call each other directly. The
+ * methods here are for the bridge and other rooms, and for the few calls that would otherwise make files import each other in
+ * a circle. `surface-events.ts` lists what the Control UI hears.
  */
 export class NativeWorkbenchSurfaceManager {
   readonly options: NativeWorkbenchSurfaceManagerOptions;
@@ -185,9 +174,6 @@ export class NativeWorkbenchSurfaceManager {
   createSurfaceFromControlUi(request: NativeWorkbenchCreateRequest): Promise<NativeWorkbenchResult> {
     return this.createSurface(request, { manualDownload: true });
   }
-  allocateSurface(request: NativeWorkbenchCreateRequest, parts: creation.AllocationParts) {
-    return creation.allocateSurface(this, request, parts);
-  }
   queueSurfaceOperation<T>(
     key: string,
     operation: (othersWait: Promise<void>) => Promise<T> | T,
@@ -203,16 +189,6 @@ export class NativeWorkbenchSurfaceManager {
   destroyAll(): Promise<void> {
     return teardown.destroyAll(this);
   }
-  failRecord<T extends "error" | "crashed" | "unresponsive">(
-    record: NativeWorkbenchSurfaceRecord,
-    type: T,
-    ...detail: DetailOf<T>
-  ): boolean {
-    return teardown.failRecord(this, record, type, ...detail);
-  }
-  requestBrowserClose(record: NativeWorkbenchSurfaceRecord): Promise<boolean> {
-    return close.requestBrowserClose(this, record);
-  }
   closeBrowserTabs(options?: close.BrowserTabsCloseOptions): Promise<boolean> {
     return close.closeBrowserTabs(this, options);
   }
@@ -225,19 +201,6 @@ export class NativeWorkbenchSurfaceManager {
   activateSurface(surfaceId: string): NativeWorkbenchResult {
     return placement.activateSurface(this, surfaceId);
   }
-  hideRecord(record: NativeWorkbenchSurfaceRecord): void {
-    placement.hideRecord(this, record);
-  }
-  setPhysicalVisibility(record: NativeWorkbenchSurfaceRecord, visible: boolean): void {
-    placement.setPhysicalVisibility(this, record, visible);
-  }
-  /** Without the editor of a note about it. */
-  setSurfaceVisibility(record: NativeWorkbenchSurfaceRecord, visible: boolean): void {
-    placement.setSurfaceVisibility(this, record, visible);
-  }
-  leaveBrowserFullscreen(record: NativeWorkbenchSurfaceRecord): void {
-    placement.leaveBrowserFullscreen(this, record);
-  }
   reapplyActiveBounds(owner: AppWindow): void {
     placement.reapplyActiveBounds(this, owner);
   }
@@ -245,17 +208,11 @@ export class NativeWorkbenchSurfaceManager {
   refreshBounds(owner: AppWindow): void {
     this.reapplyActiveBounds(owner);
   }
-  hideOwnedViews(owner: AppWindow): void {
-    placement.hideOwnedViews(this, owner);
-  }
-  ownerCanShowSurfaces(owner: AppWindow): boolean {
-    return placement.ownerCanShowSurfaces(this, owner);
-  }
   observeWindow(owner: AppWindow): void {
     ownerWindow.observeWindow(this, owner);
   }
 
-  // Documents: surface-navigation.ts, browser-document.ts, page-rules.ts, navigation-rules.ts, gateway-isolation.ts
+  // Documents: surface-navigation.ts, page-rules.ts, navigation-rules.ts, gateway-isolation.ts
 
   navigateSurface(request: NativeWorkbenchNavigationRequest, options?: navigation.NavigateOptions) {
     return navigation.navigateSurface(this, request, options);
@@ -270,85 +227,18 @@ export class NativeWorkbenchSurfaceManager {
   emitBrowserFindState(record: NativeWorkbenchSurfaceRecord): void {
     navigation.emitBrowserFindState(this, record);
   }
-  loadBrowserDocument(
-    record: NativeWorkbenchSurfaceRecord,
-    url: string,
-    options?: documents.LoadOptions,
-  ): Promise<void> {
-    return documents.loadBrowserDocument(this, record, url, options);
-  }
-  noteBrowserNavigationFailure(
-    record: NativeWorkbenchSurfaceRecord,
-    url: string,
-    code: string,
-    errorCode?: number,
-  ): void {
-    documents.noteBrowserNavigationFailure(this, record, url, code, errorCode);
-  }
-  restoreBrowserDocumentAfterAbortedNavigation(record: NativeWorkbenchSurfaceRecord): boolean {
-    return documents.restoreBrowserDocumentAfterAbortedNavigation(this, record);
-  }
-  restoreBrowserDocumentAfterDownload(record: NativeWorkbenchSurfaceRecord): void {
-    documents.restoreBrowserDocumentAfterDownload(this, record);
-  }
   /** Binds the rules of this room to the events of the surface's page. */
   configurePageContents(record: NativeWorkbenchSurfaceRecord): void {
     pageRules.configurePageContents(this, record);
   }
-  v2TopLevelNavigationAllowed(record: NativeWorkbenchSurfaceRecord, url: string): boolean {
-    return gateway.v2TopLevelNavigationAllowed(this, record, url);
-  }
   isPrivilegedGatewayTarget(url: string): boolean {
     return gateway.isPrivilegedGatewayTarget(url, this.options.getPrivilegedGatewayUrl());
-  }
-  reportPrivilegedGatewayBlock(record: NativeWorkbenchSurfaceRecord, url: string): void {
-    gateway.reportPrivilegedGatewayBlock(this, record, url);
   }
   emitNavigationState(record: NativeWorkbenchSurfaceRecord): void {
     navigationRules.emitNavigationState(this, record);
   }
 
-  // Storage partitions: preview-partition.ts, legacy-artifact.ts, pdf-viewer-frames.ts, offline-realm-guard.ts,
-  // working-preview.ts
-
-  configureLegacySession(
-    record: NativeWorkbenchSurfaceRecord,
-    bytes: Uint8Array,
-    allowRemoteResources: boolean,
-  ): Promise<void> {
-    return legacy.configureLegacySession(this, record, bytes, allowRemoteResources);
-  }
-  releaseLegacySession(record: NativeWorkbenchSurfaceRecord): void {
-    legacy.releaseLegacySession(record);
-  }
-  configureV2Session(record: NativeWorkbenchSurfaceRecord): Promise<void> {
-    return partition.configureV2Session(this, record);
-  }
-  notePdfViewerFailure(
-    record: NativeWorkbenchSurfaceRecord,
-    request: ViewerRequest,
-    errorCode?: number,
-  ): boolean {
-    return pdf.notePdfViewerFailure(this, record, request, errorCode);
-  }
-  installOfflineRealmGuard(record: NativeWorkbenchSurfaceRecord): Promise<void> {
-    return offlineGuard.installOfflineRealmGuard(this, record);
-  }
-  watchWorkingPreview(record: NativeWorkbenchSurfaceRecord): Promise<void> {
-    return revisions.watchWorkingPreview(this, record);
-  }
-  updateWorkingPreviewVisibility(record: NativeWorkbenchSurfaceRecord, visible: boolean): void {
-    revisions.updateWorkingPreviewVisibility(this, record, visible);
-  }
-  stopWorkingPreview(record: NativeWorkbenchSurfaceRecord): void {
-    revisions.stopWorkingPreview(record);
-  }
-  checkWorkingPreview(record: NativeWorkbenchSurfaceRecord, options: revisions.RevisionCheck): Promise<void> {
-    return revisions.checkWorkingPreview(this, record, options);
-  }
-
-  // What pages ask of the user: surface-permissions.ts, user-downloads.ts, site-authentication.ts, surface-popups.ts,
-  // link-questions.ts, browser-context-menu.ts. "Owner" is the surface whose partition it is.
+  // What pages ask of the user: surface-permissions.ts, link-questions.ts. "Owner" is the surface whose partition it is.
 
   permissionRules(owner: NativeWorkbenchSurfaceRecord): permissions.PermissionRules {
     return permissions.permissionRules(this, owner);
@@ -356,33 +246,11 @@ export class NativeWorkbenchSurfaceManager {
   respondToPermission(response: NativeWorkbenchPermissionResponse): NativeWorkbenchResult {
     return permissions.respondToPermission(this, response);
   }
-  rejectPendingPermissions(record: NativeWorkbenchSurfaceRecord): void {
-    permissions.rejectPendingPermissions(record);
-  }
-  startDownload(
-    owner: NativeWorkbenchSurfaceRecord,
-    item: DownloadItem,
-    record: NativeWorkbenchSurfaceRecord | null,
-  ): void {
-    downloads.startDownload(this, owner, item, record);
-  }
-  answerLogin(record: NativeWorkbenchSurfaceRecord, question: login.LoginQuestion) {
-    return login.answerLogin(this, record, question);
-  }
-  cancelPendingAuthentication(record: NativeWorkbenchSurfaceRecord): void {
-    login.cancelPendingAuthentication(record);
-  }
-  answerWindowRequest(record: NativeWorkbenchSurfaceRecord, request: WindowRequest): WindowAnswer {
-    return popups.answerWindowRequest(this, record, request);
-  }
   confirmExternalProtocol(record: NativeWorkbenchSurfaceRecord, url: string): Promise<void> {
     return links.confirmExternalProtocol(this, record, url);
   }
-  showBrowserContextMenu(record: NativeWorkbenchSurfaceRecord, request: MenuRequest): void {
-    contextMenu.showBrowserContextMenu(this, record, request);
-  }
 
-  // The DevTools channel and the pages as the agent knows them: devtools-channel.ts, browser-targets.ts
+  // The DevTools channel: devtools-channel.ts
 
   ensureDebuggerAttached(record: NativeWorkbenchSurfaceRecord): Promise<void> {
     return channel.ensureDebuggerAttached(this, record);
@@ -395,22 +263,9 @@ export class NativeWorkbenchSurfaceManager {
   ): Promise<unknown> {
     return channel.cdpCommand(this, record, method, parameters, beforeSend);
   }
-  browserRecord(sessionKey: string, targetRef: string): NativeWorkbenchSurfaceRecord {
-    return targets.browserRecord(this, sessionKey, targetRef);
-  }
-  browserHostBlockers(record: NativeWorkbenchSurfaceRecord): targets.BrowserHostBlocker[] {
-    return targets.browserHostBlockers(record);
-  }
-  invalidateBrowserAnchors(record: NativeWorkbenchSurfaceRecord): void {
-    anchors.invalidateBrowserAnchors(this, record);
-  }
 
-  // Notes about what is on a page: annotation-picker.ts, annotation-selection.ts, annotation-candidate.ts, annotation-editor.ts,
-  // annotation-editor-view.ts, annotation-focus.ts
+  // Notes about what is on a page: the files in annotation/
 
-  initializeAnnotationCdp(record: NativeWorkbenchSurfaceRecord): Promise<void> {
-    return picker.initializeAnnotationCdp(this, record);
-  }
   getArtifactAnnotationCapabilities(): Promise<ArtifactAnnotationCapabilities> {
     return picker.getArtifactAnnotationCapabilities(this);
   }
@@ -427,9 +282,6 @@ export class NativeWorkbenchSurfaceManager {
     reason: picker.CancelReason,
   ): Promise<string | null> {
     return picker.cancelAnnotationInteraction(this, record, reason);
-  }
-  handleAnnotationNodeSelected(record: NativeWorkbenchSurfaceRecord, backendNodeId: number): Promise<void> {
-    return selection.handleAnnotationNodeSelected(this, record, backendNodeId);
   }
   clearAnnotationCandidate(record: NativeWorkbenchSurfaceRecord): void {
     candidates.clearAnnotationCandidate(this, record);
@@ -459,16 +311,10 @@ export class NativeWorkbenchSurfaceManager {
   ): void {
     editor.failAnnotationOverlay(this, record, annotationId, reason);
   }
-  annotationOverlayForOwner(owner: AppWindow): editorView.NativeWorkbenchAnnotationOverlay {
-    return editorView.annotationOverlayForOwner(this, owner);
-  }
   /** Whichever note the window's editor holds. */
   closeAnnotationOverlayBinding(owner: AppWindow): void {
     const overlay = this.annotationOverlays.get(owner);
     if (overlay) editorView.closeAnnotationOverlayBinding(overlay);
-  }
-  disposeAnnotationOverlay(overlay: editorView.NativeWorkbenchAnnotationOverlay): Promise<void> {
-    return editorView.disposeAnnotationOverlay(this, overlay);
   }
   followAnnotatedElement(record: NativeWorkbenchSurfaceRecord): void {
     editorView.followAnnotatedElement(this, record);
@@ -477,7 +323,7 @@ export class NativeWorkbenchSurfaceManager {
     return annotationFocus.focusAnnotation(this, request);
   }
 
-  // The agent: plain-execution.ts, tool-execution.ts, browser-automation.ts, managed-download.ts
+  // The agent: plain-execution.ts, tool-execution.ts, browser-automation.ts, browser-targets.ts
 
   executeBrowser(request: DesktopBrowserRequest, signal: AbortSignal): Promise<object> {
     return plain.executeBrowser(this, request, signal);
@@ -494,11 +340,5 @@ export class NativeWorkbenchSurfaceManager {
   }
   setBrowserAutomationState(state: unknown): Promise<BrowserAutomationAnswer> {
     return automation.setBrowserAutomationState(this, state);
-  }
-  touchBrowserPointer(record: NativeWorkbenchSurfaceRecord): Promise<BrowserPointer> {
-    return automation.touchBrowserPointer(this, record);
-  }
-  managedDownloadOwner(record: NativeWorkbenchSurfaceRecord): ManagedDownloadOwner | null {
-    return managed.managedDownloadOwner(this, record);
   }
 }

@@ -1,9 +1,12 @@
 import type { NavigationRequest } from "../platform/pages.ts";
 import { isDocumentHidden, isLeavingDocument } from "./browser-document.ts";
 import { pageStateOf } from "./browser-targets.ts";
+import { reportPrivilegedGatewayBlock, v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
+import { cancelPendingAuthentication } from "./site-authentication.ts";
 import { externalProtocolUrl, httpUrl, withoutCredentials } from "./surface-addresses.ts";
 import type { NativeWorkbenchNavigationState } from "./surface-events.ts";
+import { rejectPendingPermissions } from "./surface-permissions.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
 /**
@@ -27,9 +30,9 @@ export function judgeNavigation(
   if (isTopFrame) {
     manager.cancelAnnotationInteraction(record, isRedirect ? "surface-redirect" : "surface-navigation");
   }
-  if (!manager.v2TopLevelNavigationAllowed(record, url)) {
+  if (!v2TopLevelNavigationAllowed(manager, record, url)) {
     request.refuse();
-    manager.reportPrivilegedGatewayBlock(record, url);
+    reportPrivilegedGatewayBlock(manager, record, url);
     if (!isRedirect && manager.hasRecentTrustedGesture(record) && externalProtocolUrl(url)) {
       manager.confirmExternalProtocol(record, url).catch(() => {});
     }
@@ -40,16 +43,13 @@ export function judgeNavigation(
     });
     return;
   }
-  if (isTopFrame) endPageQuestions(manager, record);
+  if (isTopFrame) endPageQuestions(record);
 }
 
 /** A new page begins without the permissions and logins that the old one was asking for. */
-export function endPageQuestions(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): void {
-  manager.rejectPendingPermissions(record);
-  manager.cancelPendingAuthentication(record);
+export function endPageQuestions(record: NativeWorkbenchSurfaceRecord): void {
+  rejectPendingPermissions(record);
+  cancelPendingAuthentication(record);
   record.authenticationAttempts.clear();
 }
 

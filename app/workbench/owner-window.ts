@@ -1,5 +1,7 @@
 import type { AppWindow } from "../platform/windows.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
+import { hideOwnedViews, reapplyActiveBounds } from "./surface-placement.ts";
+import { destroyAll, failRecord } from "./surface-teardown.ts";
 
 /** Keeps the surfaces of a window in step with it, from before its first surface until it is gone. */
 export function observeWindow(manager: NativeWorkbenchSurfaceManager, owner: AppWindow): void {
@@ -7,25 +9,25 @@ export function observeWindow(manager: NativeWorkbenchSurfaceManager, owner: App
   if (hookedWindows.has(owner)) return;
   hookedWindows.add(owner);
   const { page } = owner;
-  const destroyAll = () => manager.destroyAll().catch(() => {});
+  const endAll = () => destroyAll(manager).catch(() => {});
 
   owner.changed.listen((change) => {
     if (change === "resized" || change === "shown" || change === "restored")
-      manager.reapplyActiveBounds(owner);
-    if (change === "hidden" || change === "minimized") manager.hideOwnedViews(owner);
+      reapplyActiveBounds(manager, owner);
+    if (change === "hidden" || change === "minimized") hideOwnedViews(manager, owner);
   });
   owner.closed.listen(() => {
     ownerHtmlFullscreenWindows.delete(owner);
-    destroyAll();
+    endAll();
   });
 
   // The window's own state does not tell whether its page or a surface has the whole screen.
   page.fullScreenChanged.listen(({ entered }) => {
     if (entered) {
       ownerHtmlFullscreenWindows.add(owner);
-      manager.hideOwnedViews(owner);
+      hideOwnedViews(manager, owner);
     } else if (ownerHtmlFullscreenWindows.delete(owner)) {
-      manager.reapplyActiveBounds(owner);
+      reapplyActiveBounds(manager, owner);
     }
   });
   page.navigationCommitted.listen(({ isTopFrame }) => {
@@ -33,7 +35,7 @@ export function observeWindow(manager: NativeWorkbenchSurfaceManager, owner: App
     ownerHtmlFullscreenWindows.delete(owner);
     unresponsiveWindows.delete(owner);
   });
-  page.zoomChanged.listen(() => manager.reapplyActiveBounds(owner));
+  page.zoomChanged.listen(() => reapplyActiveBounds(manager, owner));
   page.unresponsive.listen(() => {
     unresponsiveWindows.add(owner);
     ownerHangs(manager, owner);
@@ -44,12 +46,12 @@ export function observeWindow(manager: NativeWorkbenchSurfaceManager, owner: App
       if (record.owner === owner && record.kind === "url-preview") manager.emitNavigationState(record);
     }
     // Meanwhile the window may have been shown or resized, which hid the active surface.
-    manager.reapplyActiveBounds(owner);
+    reapplyActiveBounds(manager, owner);
   });
   page.rendererGone.listen(() => {
     ownerHtmlFullscreenWindows.delete(owner);
     unresponsiveWindows.add(owner);
-    destroyAll();
+    endAll();
   });
 }
 
@@ -58,6 +60,6 @@ function ownerHangs(manager: NativeWorkbenchSurfaceManager, owner: AppWindow): v
   const surfaces = [...manager.surfaces.values()].filter((record) => record.owner === owner);
   for (const record of surfaces) {
     if (record.kind === "url-preview" && record.version === 4) manager.emitNavigationState(record);
-    else manager.failRecord(record, "crashed", { reason: "owner-unresponsive" });
+    else failRecord(manager, record, "crashed", { reason: "owner-unresponsive" });
   }
 }

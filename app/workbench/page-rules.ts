@@ -1,6 +1,7 @@
 import { installTextContextMenu } from "../core/text-context-menu.ts";
 import type { KeyPress, UnloadQuestion } from "../platform/pages.ts";
-import { isLeavingDocument } from "./browser-document.ts";
+import { showBrowserContextMenu } from "./browser-context-menu.ts";
+import { isLeavingDocument, restoreBrowserDocumentAfterAbortedNavigation } from "./browser-document.ts";
 import * as documents from "./document-rules.ts";
 import { prepareHiddenDocument } from "./hidden-viewport.ts";
 import { lendOnNavigation } from "./managed-download.ts";
@@ -8,7 +9,10 @@ import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.t
 import { judgeNavigation } from "./navigation-rules.ts";
 import { speaksChinese } from "./question-language.ts";
 import { reloadTab } from "./surface-navigation.ts";
+import { leaveBrowserFullscreen, reapplyActiveBounds } from "./surface-placement.ts";
+import { answerWindowRequest } from "./surface-popups.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+import { failRecord } from "./surface-teardown.ts";
 
 /** Binds the rules of this room to the events of a surface's page, once, before its first document. */
 export function configurePageContents(
@@ -18,7 +22,7 @@ export function configurePageContents(
   const { contents: page } = record;
   if (record.kind === "url-preview") installTabRules(manager, record);
   else installTextContextMenu(page, manager.options.platform.menus);
-  page.onWindowRequest((request) => manager.answerWindowRequest(record, request));
+  page.onWindowRequest((request) => answerWindowRequest(manager, record, request));
   page.willNavigate.listen((request) => judgeNavigation(manager, record, request));
 
   page.navigationStarted.listen((event) => documents.navigationStarted(manager, record, event));
@@ -39,7 +43,7 @@ export function configurePageContents(
   });
   page.keyPressed.listen((press) => keyPressed(manager, record, press));
 
-  page.rendererGone.listen(({ reason }) => manager.failRecord(record, "crashed", { reason }));
+  page.rendererGone.listen(({ reason }) => failRecord(manager, record, "crashed", { reason }));
   page.unresponsive.listen(() => pageHangs(manager, record));
   page.responsive.listen(() => {
     record.browserUnresponsive = false;
@@ -69,15 +73,15 @@ function installTabRules(manager: NativeWorkbenchSurfaceManager, record: NativeW
   });
   page.zoomChanged.listen(() => manager.emitBrowserFindState(record));
   page.fullScreenChanged.listen(({ entered }) => {
-    if (!entered) return manager.leaveBrowserFullscreen(record);
+    if (!entered) return leaveBrowserFullscreen(manager, record);
     if (record.disposed || owner.isDestroyed) return;
     manager.htmlFullscreen = { record, ownerWasFullscreen: owner.isFullScreen };
     owner.setFullScreen(true);
-    manager.reapplyActiveBounds(owner);
+    reapplyActiveBounds(manager, owner);
   });
   page.menuRequested.listen((request) => {
     record.lastTrustedGestureAt = manager.options.clock.wall();
-    manager.showBrowserContextMenu(record, request);
+    showBrowserContextMenu(manager, record, request);
   });
   page.onUnloadRequest(() => answerUnload(manager, record));
 }
@@ -87,7 +91,7 @@ function pageHangs(manager: NativeWorkbenchSurfaceManager, record: NativeWorkben
   if (record.kind === "url-preview" && record.version === 4) {
     record.browserUnresponsive = true;
     manager.emitNavigationState(record);
-  } else manager.failRecord(record, "unresponsive", { reason: "unresponsive" });
+  } else failRecord(manager, record, "unresponsive", { reason: "unresponsive" });
 }
 
 /** The keys that belong to the workbench. All others reach the page. */
@@ -167,7 +171,7 @@ function answerUnload(
       record.pageDriver?.finishNativeBeforeUnload(leaves);
       if (leaves) return;
       if (record.browserNavigationOwner && isLeavingDocument(record)) record.browserNavigationOwner.cancel();
-      else manager.restoreBrowserDocumentAfterAbortedNavigation(record);
+      else restoreBrowserDocumentAfterAbortedNavigation(manager, record);
       record.browserCloseCancelled?.();
     },
   };

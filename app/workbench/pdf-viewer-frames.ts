@@ -1,5 +1,6 @@
 import type { Frame } from "../platform/pages.ts";
 import type { StorageRequest } from "../platform/storage.ts";
+import { noteBrowserNavigationFailure } from "./browser-document.ts";
 import {
   lineageOf,
   type NativeWorkbenchPdfResourcePolicy,
@@ -62,7 +63,7 @@ export function notePdfViewerFailure(
     manager.pdfPolicies.get(record.previewSession)?.isViewerResourceRequest(request) === true;
   if (isOfViewer) {
     const url = httpUrl(record.contents.url)?.href ?? record.documentUrl;
-    manager.noteBrowserNavigationFailure(record, url, "ERR_PDF_VIEWER_FAILED", errorCode);
+    noteBrowserNavigationFailure(manager, record, url, "ERR_PDF_VIEWER_FAILED", errorCode);
   }
   return isOfViewer;
 }

@@ -2,15 +2,18 @@ import type { BrowserRequestOf, DesktopBrowserRequest } from "../browser/browser
 import { DesktopBrowserError, notStarted } from "../browser/desktop-browser-error.ts";
 import type { CurrentCheck } from "../browser/page-driver.ts";
 import { openAgentTab } from "./agent-tabs.ts";
+import { touchBrowserPointer } from "./browser-automation.ts";
 import { browserNavigationFailure } from "./browser-document.ts";
-import { describeBrowserRecord, isLive } from "./browser-targets.ts";
+import { browserRecord, describeBrowserRecord, getBrowserTarget, isLive } from "./browser-targets.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { parseNativeWorkbenchNavigationUrl } from "./native-workbench-surface-contract.ts";
 import { performBrowserAction } from "./plain-action.ts";
 import { captureBrowserPage } from "./plain-screenshot.ts";
 import { snapshotBrowser } from "./plain-snapshot.ts";
 import type { BrowserScreenshotResult } from "./surface-events.ts";
+import { navigateSurface } from "./surface-navigation.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+import { checkWorkingPreview } from "./working-preview.ts";
 
 /**
  * Runs what comes over the plain route: simple requests, on browser tabs and artifact previews, without the page driver. Opening
@@ -31,7 +34,7 @@ export async function executeBrowser(
   if (request.operation === "open" && targetRef === undefined) {
     return openAgentTab(manager, request, signal, assertTime);
   }
-  const record = manager.browserRecord(sessionKey, targetRef ?? "");
+  const record = browserRecord(manager, sessionKey, targetRef ?? "");
   if (record.kind === "artifact-html") {
     const message = "Reopen this legacy preview to enable browser control.";
     const details = { outcome: "not_started", retryable: false, recovery: "stop" } as const;
@@ -39,7 +42,7 @@ export async function executeBrowser(
   }
   const assertCurrent = () => {
     assertTime();
-    manager.browserRecord(sessionKey, record.targetRef);
+    browserRecord(manager, sessionKey, record.targetRef);
   };
   switch (request.operation) {
     case "open":
@@ -80,7 +83,7 @@ async function navigate(
       ? ({ action: "navigate", url: parseNativeWorkbenchNavigationUrl(request.url) } as const)
       : ({ action: "reload" } as const);
   if (version === 1) throw new Error("An HTML artifact has no address.");
-  const result = await manager.navigateSurface({ version, surfaceId, ...action }, { signal });
+  const result = await navigateSurface(manager, { version, surfaceId, ...action }, { signal });
   if (record.browserNavigationError) throw browserNavigationFailure(record, request.operation);
   assertCurrent();
   if (!result.ok) {
@@ -107,11 +110,11 @@ async function workOnPage(
   assertCurrent();
   if (record.browserNavigationError) throw browserNavigationFailure(record, request.operation);
   assertReady();
-  await manager.checkWorkingPreview(record, { background: false, assertCurrent, signal });
+  await checkWorkingPreview(manager, record, { background: false, assertCurrent, signal });
   assertCurrent();
   assertReady();
   const driver = record.pageDriver;
-  const pointer = driver?.pendingDialog ? driver.pointer : await manager.touchBrowserPointer(record);
+  const pointer = driver?.pendingDialog ? driver.pointer : await touchBrowserPointer(manager, record);
   if (request.operation === "screenshot") {
     return pointer.pauseForScreenshot(() => captureBrowserPage(manager, record, assertCurrent));
   }
@@ -129,7 +132,7 @@ export async function captureScreenshot(
   surfaceId: string,
   expectedRef: unknown,
 ): Promise<BrowserScreenshotResult> {
-  const { sessionKey, targetRef } = manager.getBrowserTarget(surfaceId);
+  const { sessionKey, targetRef } = getBrowserTarget(manager, surfaceId);
   if (targetRef !== expectedRef) throw new Error("The screenshot page was replaced.");
   const request = { operation: "screenshot", sessionKey, targetRef } as const;
   const { signal } = new AbortController();

@@ -1,15 +1,18 @@
 import type { Page } from "../platform/pages.ts";
 import type { Storage, StorageRequest, StorageRules } from "../platform/storage.ts";
-import { judgeName, nameToLookUp } from "./gateway-isolation.ts";
+import { judgeName, nameToLookUp, reportPrivilegedGatewayBlock } from "./gateway-isolation.ts";
 import { NativeWorkbenchPdfResourcePolicy } from "./native-workbench-pdf-policy.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
-import { frameShowsPdf } from "./pdf-viewer-frames.ts";
+import { installOfflineRealmGuard } from "./offline-realm-guard.ts";
+import { frameShowsPdf, notePdfViewerFailure } from "./pdf-viewer-frames.ts";
 import { previewResponseHeaders } from "./preview-response-headers.ts";
+import { answerLogin } from "./site-authentication.ts";
 import {
   nativeWorkbenchMissingResourceIsLocal,
   nativeWorkbenchV2NetworkUrlAllowed,
 } from "./surface-addresses.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+import { startDownload } from "./user-downloads.ts";
 
 type EndedRequest = Parameters<NonNullable<StorageRules["ended"]>>[0];
 
@@ -27,7 +30,7 @@ export async function configureV2Session(
   const { pdfViewer } = manager.options.platform.storages;
   manager.pdfPolicies.set(previewSession, new NativeWorkbenchPdfResourcePolicy(pdfViewer));
   if (owner.mode === "offline") {
-    await manager.installOfflineRealmGuard(owner);
+    await installOfflineRealmGuard(manager, owner);
     owner.contents.limitWebRtc();
     if (owner.expectedOrigin !== null) await previewSession.confineTo(owner.expectedOrigin);
   }
@@ -36,10 +39,10 @@ export async function configureV2Session(
     headers: (response) => previewResponseHeaders(manager, owner, member(response.page), response),
     ended: (request) => requestEnded(manager, owner, member(request.page), request),
     ...manager.permissionRules(owner),
-    download: (item, page) => manager.startDownload(owner, item, member(page)),
+    download: (item, page) => startDownload(manager, owner, item, member(page)),
     login: async (question) => {
       const record = member(question.page);
-      return record && manager.answerLogin(record, question);
+      return record && answerLogin(manager, record, question);
     },
   });
 }
@@ -71,7 +74,7 @@ function judgeRequest(
   const name = isAllowed ? nameToLookUp(url, manager.options.getPrivilegedGatewayUrl()) : null;
   if (name !== null) return judgeName(manager, owner, name);
   if (isAllowed || isOfPdfViewer) return "allow";
-  if (isPrivileged) manager.reportPrivilegedGatewayBlock(owner, url);
+  if (isPrivileged) reportPrivilegedGatewayBlock(manager, owner, url);
   else if (owner.mode === "offline" && !owner.blockedNetworkReported) {
     owner.blockedNetworkReported = true;
     manager.emit(owner, "blocked-action", { action: "network", reason: "offline-policy" });
@@ -90,7 +93,7 @@ function requestEnded(
   const { error, kind, status, url } = request;
   // Pages give requests up all the time, and a look for a new revision comes from no page.
   if (!record || error === "net::ERR_ABORTED") return;
-  if (error !== null && manager.notePdfViewerFailure(record, request)) return;
+  if (error !== null && notePdfViewerFailure(manager, record, request)) return;
   const { blockedNetworkReported, expectedOrigin, missingResourceReported, privilegedOriginReported } = owner;
   if (kind === "mainFrame" || missingResourceReported) return;
   // What was refused explains other failures too.

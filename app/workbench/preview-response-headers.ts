@@ -1,4 +1,6 @@
 import type { Headers, StorageRules } from "../platform/storage.ts";
+import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
+import { managedDownloadOwner } from "./managed-download.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { httpUrl } from "./surface-addresses.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
@@ -18,7 +20,7 @@ export function previewResponseHeaders(
   const { headers } = response;
   if (record?.kind === "url-preview" && isDocumentOf(manager, record, response)) {
     const [disposition = ""] = valuesOf(headers, "content-disposition");
-    const isCaptured = manager.managedDownloadOwner(record) !== null && isPdf(headers);
+    const isCaptured = managedDownloadOwner(manager, record) !== null && isPdf(headers);
     if (isCaptured || /^\s*attachment\s*(?:;|$)/i.test(disposition)) {
       const { browserNavigationGeneration: generation } = record;
       record.browserDownloadNavigation = { url: response.url, generation };
@@ -49,7 +51,7 @@ function isDocumentOf(
   { kind, status, url }: Response,
 ): boolean {
   const isDocument = kind === "mainFrame" && status >= 200 && status <= 299;
-  return isDocument && httpUrl(url) !== null && manager.v2TopLevelNavigationAllowed(record, url);
+  return isDocument && httpUrl(url) !== null && v2TopLevelNavigationAllowed(manager, record, url);
 }
 
 /** Which revision of a working copy the page is about to show, after a reload of the user's too. */

@@ -2,7 +2,9 @@ import { beforeEach, describe, expect, it, test } from "vitest";
 import type { MemoryPage } from "../../hosts/memory/page.ts";
 import type { MemoryStorage } from "../../hosts/memory/storage.ts";
 import type { RequestKind, StorageRequest, StorageRules } from "../platform/storage.ts";
+import { ownerOf } from "./managed-download.ts";
 import { GATEWAY, PREVIEW, SITE, settle, TestWorkbench } from "./testing.ts";
+import { checkWorkingPreview } from "./working-preview.ts";
 
 const WITHOUT_WEBRTC = { result: { value: true } };
 
@@ -147,8 +149,8 @@ test("a PDF becomes a file when the agent wants one, and keeps its name", async 
     "content-disposition": ["inline; filename=tides.pdf"],
   };
   expect(rulesOf("tab").headers?.({ ...pdf, headers })).toBeUndefined();
-  const { contentsId, scopeId: sessionKey, targetRef } = bench.record("tab");
-  bench.manager.managedDownloadOwner = () => ({ sessionKey, targetRef, contentsId });
+  const { downloads } = bench.manager.options.browser;
+  await downloads.arm(ownerOf(bench.record("tab")), new AbortController().signal);
   expect(rulesOf("tab").headers?.({ ...pdf, kind: "subFrame", headers })).toBeUndefined();
   expect(rulesOf("tab").headers?.({ ...pdf, headers })).toEqual({
     "Content-Type": ["application/pdf"],
@@ -219,7 +221,7 @@ describe("a working copy", () => {
     await bench.clock.advance(5000);
     expect(reloads()).toBe(1);
     const asked = { background: false, assertCurrent: () => {} };
-    const check = () => bench.manager.checkWorkingPreview(bench.record("preview"), asked);
+    const check = () => checkWorkingPreview(bench.manager, bench.record("preview"), asked);
     await expect(check()).rejects.toMatchObject({ code: "REFRESH_DEFERRED" });
     await bench.manager.navigateSurfaceFromControlUi({ version: 2, surfaceId: "preview", action: "reload" });
     revision = "4";
@@ -253,7 +255,7 @@ describe("a working copy", () => {
   it("holds up an agent that would act on an old one", async () => {
     await bench.createPreview();
     const check = () =>
-      bench.manager.checkWorkingPreview(bench.record("preview"), {
+      checkWorkingPreview(bench.manager, bench.record("preview"), {
         background: false,
         assertCurrent: () => {},
       });

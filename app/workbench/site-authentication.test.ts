@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from "vitest";
 import type { MemoryWindow } from "../../hosts/memory/windows.ts";
+import { browserHostBlockers } from "./browser-targets.ts";
 import type { LoginQuestion } from "./site-authentication.ts";
 import { SITE, settle, TestWorkbench } from "./testing.ts";
 
@@ -37,9 +38,7 @@ it("asks in a window over the tab's own, and leaves nothing of it behind", async
   expect(window).toMatchObject({ isVisible: true, options: { parent: bench.window, modal: true } });
   const [, challenger = ""] = window?.page.url.split("#") ?? [];
   expect(JSON.parse(decodeURIComponent(challenger))).toEqual({ asker: "https://site.test", realm });
-  expect(bench.manager.browserHostBlockers(bench.record("tab"))).toEqual([
-    { kind: "authentication", requiresUser: true },
-  ]);
+  expect(browserHostBlockers(bench.record("tab"))).toEqual([{ kind: "authentication", requiresUser: true }]);
   type({ cancelled: false, user: "anna", password: "secret" });
   expect(await answer).toEqual({ user: "anna", password: "secret" });
   expect([window?.isDestroyed, bench.host.asked("storage.clear")]).toEqual([

@@ -7,20 +7,31 @@ import type { LoadError, PageOffer, PageOptions } from "../platform/pages.ts";
 import type { Storage } from "../platform/storage.ts";
 import type { View } from "../platform/views.ts";
 import type { AppWindow } from "../platform/windows.ts";
+import { initializeAnnotationCdp } from "./annotation/annotation-picker.ts";
 import { preparePageDriver } from "./browser-automation.ts";
+import { loadBrowserDocument } from "./browser-document.ts";
+import { browserRecord } from "./browser-targets.ts";
+import { reportPrivilegedGatewayBlock, v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
+import { configureLegacySession } from "./legacy-artifact.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import {
   type NativeWorkbenchCreateRequest,
   nativeWorkbenchArtifactUrl,
 } from "./native-workbench-surface-contract.ts";
+import { observeWindow } from "./owner-window.ts";
+import { configureV2Session } from "./preview-partition.ts";
+import { cancelPendingAuthentication } from "./site-authentication.ts";
 import type { NativeWorkbenchResult } from "./surface-events.ts";
+import { setPhysicalVisibility } from "./surface-placement.ts";
 import { NativeWorkbenchSurfaceRecord, type SurfaceIdentity } from "./surface-record.ts";
-import { releaseReservationAfterDestruction } from "./surface-teardown.ts";
+import { failRecord, releaseReservationAfterDestruction } from "./surface-teardown.ts";
+import { requestBrowserClose } from "./tab-close.ts";
 import {
   WORKBENCH_RESOURCE_LIMITS,
   type WorkbenchResourceKind,
   type WorkbenchResourceReservation,
 } from "./workbench-resource-budget.ts";
+import { watchWorkingPreview } from "./working-preview.ts";
 
 export interface CreateOptions {
   /** Ends the first load: the agent's time is over. */
@@ -63,7 +74,7 @@ export function createSurface(
   if (replaced) {
     // What still waits must not end well for a surface that is on its way out.
     replaced.annotationPickerEpoch += 1;
-    manager.cancelPendingAuthentication(replaced);
+    cancelPendingAuthentication(replaced);
   }
   return manager.queueSurfaceOperation(surfaceId, async (othersWait) => {
     const previous = manager.surfaces.get(surfaceId);
@@ -100,8 +111,8 @@ async function createReserved(
   const owner = manager.options.getWindow();
   if (!owner || owner.isDestroyed) return { ok: false, message: "The Pellowmarsh window is unavailable." };
   const source = contextOf(manager, request, options, owner);
-  manager.observeWindow(owner);
-  const record = manager.allocateSurface(request, {
+  observeWindow(manager, owner);
+  const record = allocateSurface(manager, request, {
     owner,
     previewSession: source?.previewSession,
     reservation: reservation.retain(),
@@ -113,7 +124,7 @@ async function createReserved(
     return await bringUp(manager, record, request, options);
   } catch (error) {
     const message = messageOf(error);
-    manager.failRecord(record, "error", { message });
+    failRecord(manager, record, "error", { message });
     await manager.destroyRecord(record);
     return { ok: false, message };
   } finally {
@@ -126,7 +137,7 @@ async function removePrevious(
   manager: NativeWorkbenchSurfaceManager,
   previous: NativeWorkbenchSurfaceRecord,
 ): Promise<NativeWorkbenchResult | null> {
-  if (previous.kind === "url-preview" && !(await manager.requestBrowserClose(previous))) {
+  if (previous.kind === "url-preview" && !(await requestBrowserClose(manager, previous))) {
     const message = "The page remains open because replacement was cancelled.";
     return { ok: false, code: "CLOSE_CANCELLED", message };
   }
@@ -147,7 +158,7 @@ function contextOf(
   const { scopeId } = request.payload;
   const targetRef = context?.targetRef ?? (isTab ? request.payload.contextTargetRef : undefined);
   if (targetRef === undefined) return null;
-  const source = manager.browserRecord(context?.sessionKey ?? scopeId, targetRef);
+  const source = browserRecord(manager, context?.sessionKey ?? scopeId, targetRef);
   const isOurs =
     isTab &&
     source.kind === "url-preview" &&
@@ -168,16 +179,16 @@ async function bringUp(
 ): Promise<NativeWorkbenchResult> {
   const { documentUrl, kind, owner, surfaceInstanceId, version, view } = record;
   const isTab = kind === "url-preview";
-  if (isTab && !manager.v2TopLevelNavigationAllowed(record, documentUrl)) {
-    manager.reportPrivilegedGatewayBlock(record, documentUrl);
+  if (isTab && !v2TopLevelNavigationAllowed(manager, record, documentUrl)) {
+    reportPrivilegedGatewayBlock(manager, record, documentUrl);
     const message = "This URL is unavailable inside isolated previews.";
     throw new DesktopBrowserError("NAVIGATION_BLOCKED", message, 403);
   }
   if (request.kind === "artifact-html") {
     const { allowRemoteResources, data } = request.payload;
-    await manager.configureLegacySession(record, data, allowRemoteResources);
+    await configureLegacySession(manager, record, data, allowRemoteResources);
   } else if (record.contextTargetRef === undefined) {
-    await manager.configureV2Session(record);
+    await configureV2Session(manager, record);
   }
   if (version > 1) await openChannel(manager, record);
   manager.configurePageContents(record);
@@ -189,7 +200,7 @@ async function bringUp(
     await preparePageDriver(manager, record, assertOpen, options.signal);
   }
 
-  manager.setPhysicalVisibility(record, false);
+  setPhysicalVisibility(manager, record, false);
   owner.addView(view);
   manager.emit(record, "loading");
   const load = isTab ? loadTab(manager, record, options) : loadArtifact(record);
@@ -201,7 +212,7 @@ async function bringUp(
     return { ok: false, message: "The native Workbench surface was closed." };
   }
   if (kind === "artifact-preview") {
-    await manager.watchWorkingPreview(record);
+    await watchWorkingPreview(manager, record);
     if (!manager.isCurrent(record)) return { ok: false, message: "The browser page was closed." };
   }
   record.resourceReservation.setPhase("resident");
@@ -219,7 +230,7 @@ async function openChannel(
   record: NativeWorkbenchSurfaceRecord,
 ): Promise<void> {
   try {
-    await manager.initializeAnnotationCdp(record);
+    await initializeAnnotationCdp(manager, record);
   } catch (error) {
     record.cdpReady = false;
     const reason = messageOf(error).slice(0, 200);
@@ -248,7 +259,7 @@ async function loadTab(
   // Only the newest pages know that a tab may still be waiting for them when it is there.
   const returnOnBlocker = record.version === 4;
   try {
-    await manager.loadBrowserDocument(record, record.documentUrl, {
+    await loadBrowserDocument(manager, record, record.documentUrl, {
       manualDownload,
       returnOnBlocker,
       signal,
@@ -280,6 +291,7 @@ export function allocateSurface(
     view = platform.views.createView({ ...pageOptionsOf(request), storage, ...(offer && { offer }) });
     const { documentUrl, ...own } = documentOf(manager, request);
     const record = new NativeWorkbenchSurfaceRecord(
+      manager,
       {
         id: request.surfaceId,
         version: request.version,

@@ -1,16 +1,25 @@
 import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
 import { messageOf } from "../core/message-of.ts";
 import type { AppWindow } from "../platform/windows.ts";
-import { isDocumentHidden } from "./browser-document.ts";
+import {
+  isDocumentHidden,
+  loadBrowserDocument,
+  restoreBrowserDocumentAfterAbortedNavigation,
+} from "./browser-document.ts";
 import { publishReady } from "./document-rules.ts";
+import { reportPrivilegedGatewayBlock, v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import type {
   NativeWorkbenchNavigationAction,
   NativeWorkbenchNavigationRequest,
 } from "./native-workbench-surface-contract.ts";
+import { cancelPendingAuthentication } from "./site-authentication.ts";
 import { httpUrl } from "./surface-addresses.ts";
 import type { NativeWorkbenchResult } from "./surface-events.ts";
+import { rejectPendingPermissions } from "./surface-permissions.ts";
+import { reapplyActiveBounds } from "./surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+import { requestBrowserClose } from "./tab-close.ts";
 
 export interface NavigateOptions {
   /** Only the agent gives one. It then gets its failures as errors. */
@@ -49,8 +58,8 @@ export async function navigateSurface(
   if (record.kind === "artifact-preview" && !LEAVING_ALONE.includes(action)) {
     await manager.cancelAnnotationInteraction(record, "surface-navigation");
   }
-  if (!LOOKS.includes(action)) manager.cancelPendingAuthentication(record);
-  if (MOVES.includes(action)) manager.rejectPendingPermissions(record);
+  if (!LOOKS.includes(action)) cancelPendingAuthentication(record);
+  if (MOVES.includes(action)) rejectPendingPermissions(record);
   if (!LEAVING_ALONE.includes(action)) {
     record.authenticationAttempts.clear();
     record.unansweredSignIns = 0;
@@ -85,8 +94,8 @@ async function run(
       return navigate(manager, record, url, options);
     case "back":
       if (isDocumentHidden(record)) {
-        manager.restoreBrowserDocumentAfterAbortedNavigation(record);
-        manager.reapplyActiveBounds(record.owner);
+        restoreBrowserDocumentAfterAbortedNavigation(manager, record);
+        reapplyActiveBounds(manager, record.owner);
       } else if (contents.canGoBack) contents.goBack();
       return;
     case "forward":
@@ -126,15 +135,15 @@ async function navigate(
   url: string,
   { manualDownload, signal }: NavigateOptions,
 ): Promise<NativeWorkbenchResult | undefined> {
-  if (!manager.v2TopLevelNavigationAllowed(record, url)) {
-    manager.reportPrivilegedGatewayBlock(record, url);
+  if (!v2TopLevelNavigationAllowed(manager, record, url)) {
+    reportPrivilegedGatewayBlock(manager, record, url);
     const message = "The Pellowmarsh Gateway is unavailable inside isolated previews.";
     return failure("NAVIGATION_BLOCKED", message);
   }
   // Whoever has entered an address goes on in the page, and must not type into the address field any more.
   if (manualDownload && record.view.isVisible && record.owner.page.isFocused) record.contents.focus();
   if (record.kind === "url-preview")
-    await manager.loadBrowserDocument(record, url, { manualDownload, signal });
+    await loadBrowserDocument(manager, record, url, { manualDownload, signal });
   else await record.contents.load(url);
 }
 
@@ -152,7 +161,8 @@ async function reload(
   const failedUrl = browserNavigationError?.url;
   const isShown = failedUrl === undefined || httpUrl(failedUrl)?.href === httpUrl(contents.url)?.href;
   const url = failedUrl || contents.url || documentUrl;
-  await manager.loadBrowserDocument(
+  await loadBrowserDocument(
+    manager,
     record,
     url,
     isShown ? { reload: true, ignoreCache, signal } : { signal },
@@ -189,7 +199,7 @@ async function close(
 ): Promise<NativeWorkbenchResult> {
   if (record.kind !== "url-preview")
     return { ok: false, message: "Only browser tabs support close navigation." };
-  if (await manager.requestBrowserClose(record)) return { ok: true };
+  if (await requestBrowserClose(manager, record)) return { ok: true };
   return failure("CLOSE_CANCELLED", "The page remains open because closing was cancelled.");
 }
 
@@ -252,7 +262,7 @@ export function reloadTab(
   ignoreCache: boolean,
 ): void {
   if (version === 1) return;
-  manager.navigateSurface({ version, surfaceId, action: "reload" }, { ignoreCache }).catch(() => {});
+  navigateSurface(manager, { version, surfaceId, action: "reload" }, { ignoreCache }).catch(() => {});
 }
 
 export function emitBrowserFindState(

@@ -2,6 +2,7 @@
  * Where surfaces are seen. The Control UI says what it wants; what is really shown follows from that and from the state of the
  * window, so that a hidden or hanging window changes nothing of what was asked. At most one surface is shown.
  */
+
 import type { Bounds } from "../platform/events.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
@@ -9,6 +10,7 @@ import type { NativeWorkbenchSurfaceRectRequest } from "./native-workbench-surfa
 import type { NativeWorkbenchResult } from "./surface-events.ts";
 import { clampNativeWorkbenchSurfaceRect, nativeWorkbenchCssRectToDip } from "./surface-geometry.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+import { updateWorkingPreviewVisibility } from "./working-preview.ts";
 
 const GONE: NativeWorkbenchResult = {
   ok: false,
@@ -61,10 +63,7 @@ function activateRecord(manager: NativeWorkbenchSurfaceManager, record: NativeWo
   if (hadKeyboard && record.view.isVisible) record.contents.focus();
 }
 
-export function hideRecord(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): void {
+function hideRecord(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
   if (manager.htmlFullscreen?.record === record) {
     record.contents.runScript("document.exitFullscreen()").catch(() => {});
     leaveBrowserFullscreen(manager, record);
@@ -109,7 +108,7 @@ export function setSurfaceVisibility(
   }
   view.isVisible = isShown;
   pointer?.sync();
-  manager.updateWorkingPreviewVisibility(record, isShown);
+  updateWorkingPreviewVisibility(manager, record, isShown);
 }
 
 export function ownerCanShowSurfaces(

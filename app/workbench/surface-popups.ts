@@ -3,12 +3,17 @@ import { BROWSER_BLANK_URL } from "../browser/browser-action-contract.ts";
 import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
 import type { WindowAnswer, WindowRequest } from "../platform/pages.ts";
 import type { View } from "../platform/views.ts";
+import { initializeAnnotationCdp } from "./annotation/annotation-picker.ts";
 import { preparePageDriver } from "./browser-automation.ts";
+import { loadBrowserDocument } from "./browser-document.ts";
+import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
 import { prepareHiddenDocument } from "./hidden-viewport.ts";
 import { confirmPopup } from "./link-questions.ts";
 import { lendToPopup } from "./managed-download.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { httpUrl, withoutCredentials } from "./surface-addresses.ts";
+import { allocateSurface } from "./surface-creation.ts";
+import { setPhysicalVisibility } from "./surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 import { endTabInVain } from "./unseen-tabs.ts";
 
@@ -54,7 +59,7 @@ function mayBecomeTab(
   return (
     isLiveTab &&
     (url === BROWSER_BLANK_URL || httpUrl(url) !== null) &&
-    manager.v2TopLevelNavigationAllowed(record, url) &&
+    v2TopLevelNavigationAllowed(manager, record, url) &&
     isWantedByUser(manager, record)
   );
 }
@@ -81,7 +86,8 @@ function adoptPopup(
     throw new DesktopBrowserError("RESOURCE_LIMIT", message);
   }
   const surfaceId = `browser-${randomUUID()}`;
-  const popup = manager.allocateSurface(
+  const popup = allocateSurface(
+    manager,
     { version: 4, surfaceId, kind: "url-preview", payload: { url, scopeId } },
     { owner, previewSession, offer },
   );
@@ -91,7 +97,7 @@ function adoptPopup(
   lendToPopup(manager, opener, popup);
   popup.resourceReservation.setPhase("resident");
   manager.configurePageContents(popup);
-  manager.setPhysicalVisibility(popup, false);
+  setPhysicalVisibility(manager, popup, false);
   owner.addView(popup.view);
   pageDriver?.invalidate();
   endTabInVain(manager, popup, contents);
@@ -99,7 +105,7 @@ function adoptPopup(
   setImmediate(async () => {
     if (!manager.isCurrent(popup)) return;
     try {
-      await manager.initializeAnnotationCdp(popup);
+      await initializeAnnotationCdp(manager, popup);
       prepareHiddenDocument(manager, popup);
       const assertOpen = () => {
         if (popup.disposed) throw new DesktopBrowserError("TARGET_NOT_FOUND", "The popup closed.");
@@ -109,7 +115,7 @@ function adoptPopup(
       popup.cdpReady = false;
     }
     if (offer.loads || !manager.isCurrent(popup)) return;
-    const load = manager.loadBrowserDocument(popup, url, { ...(request && { request }) });
+    const load = loadBrowserDocument(manager, popup, url, { ...(request && { request }) });
     // The tab holds the failure.
     load.catch(() => {});
   });

@@ -9,6 +9,7 @@ import type { AppWindow } from "../platform/windows.ts";
 import type { NativeWorkbenchAnnotationCandidate } from "./annotation/annotation-candidate.ts";
 import type { BrowserElementAnchor } from "./browser-anchors.ts";
 import type { BrowserNavigationOwner } from "./browser-load.ts";
+import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import type { NativeWorkbenchPendingAuthentication } from "./site-authentication.ts";
 import type { PreviewMode } from "./surface-addresses.ts";
 import type { BrowserNavigationError } from "./surface-events.ts";
@@ -63,6 +64,7 @@ export interface BrowserDownloadNavigation {
  * the manager's current one, and its generations with those that it began with, before it does anything.
  */
 export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
+  readonly manager: NativeWorkbenchSurfaceManager;
   readonly id: string;
   readonly version: 1 | 2 | 3 | 4;
   readonly kind: "artifact-html" | "artifact-preview" | "url-preview";
@@ -221,7 +223,8 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   cdpReady = false;
   debuggerExpectedDetach = false;
 
-  constructor(identity: SurfaceIdentity, documentUrl: string) {
+  constructor(manager: NativeWorkbenchSurfaceManager, identity: SurfaceIdentity, documentUrl: string) {
+    this.manager = manager;
     this.id = identity.id;
     this.version = identity.version;
     this.kind = identity.kind;

@@ -1,9 +1,17 @@
 import type { Page } from "../platform/pages.ts";
+import { disposeAnnotationOverlay } from "./annotation/annotation-editor-view.ts";
+import { invalidateBrowserAnchors } from "./browser-anchors.ts";
+import { releaseLegacySession } from "./legacy-artifact.ts";
 import { ownerOf } from "./managed-download.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
+import { cancelPendingAuthentication } from "./site-authentication.ts";
 import type { DetailOf, NativeWorkbenchResult } from "./surface-events.ts";
+import { rejectPendingPermissions } from "./surface-permissions.ts";
+import { leaveBrowserFullscreen, setPhysicalVisibility } from "./surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+import { requestBrowserClose } from "./tab-close.ts";
 import type { WorkbenchResourceReservation } from "./workbench-resource-budget.ts";
+import { stopWorkingPreview } from "./working-preview.ts";
 
 /** A page that is not asked closes within some milliseconds. */
 const CLOSING_TIME_MS = 2000;
@@ -56,7 +64,7 @@ export async function destroySurface(
 ): Promise<NativeWorkbenchResult> {
   const record = manager.surfaces.get(surfaceId);
   const asksPage = !force && record?.kind === "url-preview";
-  const leaving = asksPage ? manager.requestBrowserClose(record) : Promise.resolve(true);
+  const leaving = asksPage ? requestBrowserClose(manager, record) : Promise.resolve(true);
   if (record && !asksPage) manager.destroyRecord(record);
   const isCreating = manager.surfaceQueues.has(surfaceId);
   const allGone =
@@ -107,17 +115,17 @@ export function destroyRecord(
   record.browserDownloadAttempt = undefined;
   record.browserDownloadParent = undefined;
   manager.pdfPolicies.get(record.previewSession)?.forgetPageContents(record.contentsId);
-  manager.leaveBrowserFullscreen(record);
+  leaveBrowserFullscreen(manager, record);
   for (const [id, download] of manager.userDownloads) {
     if (download.record === record) manager.userDownloads.delete(id);
   }
   record.pointer?.dispose();
   record.pageDriver?.dispose().catch(() => {});
   record.pageDriver = undefined;
-  manager.stopWorkingPreview(record);
+  stopWorkingPreview(record);
   record.visibleRequested = false;
-  manager.rejectPendingPermissions(record);
-  manager.cancelPendingAuthentication(record);
+  rejectPendingPermissions(record);
+  cancelPendingAuthentication(record);
   record.removeZoomShortcuts();
   view.isVisible = false;
   owner.removeView(view);
@@ -149,7 +157,7 @@ async function clearPartition(
   record: NativeWorkbenchSurfaceRecord,
 ): Promise<void> {
   const { kind, previewSession } = record;
-  if (kind === "artifact-html") manager.releaseLegacySession(record);
+  if (kind === "artifact-html") releaseLegacySession(record);
   const isShared = [...manager.surfaces.values()].some(
     (other) => !other.disposed && other.previewSession === previewSession,
   );
@@ -174,7 +182,7 @@ export async function destroyAll(manager: NativeWorkbenchSurfaceManager): Promis
   await Promise.all([...keys].map((key) => manager.destroySurface(key, true)));
   await Promise.all(manager.recordCleanups);
   await Promise.all(
-    [...manager.annotationOverlays.values()].map((overlay) => manager.disposeAnnotationOverlay(overlay)),
+    [...manager.annotationOverlays.values()].map((overlay) => disposeAnnotationOverlay(manager, overlay)),
   );
 }
 
@@ -188,8 +196,8 @@ export function failRecord<T extends "error" | "crashed" | "unresponsive">(
   if (record.disposed || record.crashed) return false;
   record.crashed = true;
   record.visibleRequested = false;
-  manager.setPhysicalVisibility(record, false);
-  manager.invalidateBrowserAnchors(record);
+  setPhysicalVisibility(manager, record, false);
+  invalidateBrowserAnchors(manager, record);
   // Whoever hears of it may ask for a new surface at once, and must not find this one.
   manager.destroyRecord(record);
   manager.dispatchEvent(record, type, ...detail);

@@ -166,7 +166,7 @@ async function closeDecidedTab(manager: NativeWorkbenchSurfaceManager, tab: Deci
   const grant: BrowserTabCloseGrant = { ...tab, invalid: false };
   manager.browserTabsCloseApproved = grant;
   try {
-    if (await manager.requestBrowserClose(record)) return true;
+    if (await requestBrowserClose(manager, record)) return true;
   } finally {
     manager.browserTabsCloseApproved = null;
   }

@@ -1,10 +1,11 @@
 import type { BrowserRequestOf, DesktopBrowserRequest } from "../browser/browser-request.ts";
 import { DesktopBrowserError, type DesktopBrowserErrorDetails } from "../browser/desktop-browser-error.ts";
 import type { BrowserPageDriver, BrowserRun } from "../browser/page-driver.ts";
-import { pageDriverOf } from "./browser-automation.ts";
+import { pageDriverOf, touchBrowserPointer } from "./browser-automation.ts";
 import { browserNavigationFailure, waitForBrowserHostBlocker } from "./browser-document.ts";
 import {
   browserHostBlockers,
+  browserRecord,
   browserTabsOf,
   describeBrowserRecord,
   isUnresponsive,
@@ -12,7 +13,9 @@ import {
 import { downloadByClick, ownerOf } from "./managed-download.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { showInControlUi } from "./navigation-rules.ts";
+import { executeBrowser } from "./plain-execution.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+import { requestBrowserClose } from "./tab-close.ts";
 
 /** Runs a tool call on the conversation's own browser tabs. */
 export async function executeBrowserMcp(
@@ -26,7 +29,7 @@ export async function executeBrowserMcp(
     return { targets: browserTabsOf(manager, sessionKey).map((record) => listEntry(manager, record)) };
   }
   if (request.operation === "open" && targetRef === undefined) return openAndLook(manager, request, signal);
-  const record = manager.browserRecord(sessionKey, targetRef ?? "");
+  const record = browserRecord(manager, sessionKey, targetRef ?? "");
   if (record.kind !== "url-preview") {
     const message = "This MCP tool controls built-in URL pages only.";
     throw new DesktopBrowserError("TARGET_NOT_FOUND", message, 404, { outcome: "not_started" });
@@ -52,7 +55,7 @@ async function openAndLook(
   request: BrowserRequestOf<"open">,
   signal: AbortSignal,
 ): Promise<object> {
-  const tab = (await manager.executeBrowser(request, signal)) as { readonly targetRef: string };
+  const tab = (await executeBrowser(manager, request, signal)) as { readonly targetRef: string };
   const { observationMode, sessionKey } = request;
   if (!observationMode) return tab;
   const look = { operation: "observe", targetRef: tab.targetRef, sessionKey, observationMode } as const;
@@ -110,7 +113,7 @@ class ToolExecution {
     const { targetRef } = this.#record;
     const begun = { outcome: "unknown", retryable: false, recovery: "inspect" } as const;
     if (this.#signal.aborted) throw requestEnded(this.#hasBegun ? begun : { outcome: "not_started" });
-    if (this.#manager.browserRecord(sessionKey, targetRef) !== this.#record) {
+    if (browserRecord(this.#manager, sessionKey, targetRef) !== this.#record) {
       throw new DesktopBrowserError("TARGET_NOT_FOUND", "The browser page was replaced.", 404, { targetRef });
     }
     if (!isUnresponsive(this.#manager, this.#record)) return;
@@ -131,7 +134,7 @@ class ToolExecution {
     this.#assertCurrent();
     const { pageDriver } = this.#record;
     if (pageDriver?.pendingDialog) return pageDriver;
-    await this.#manager.touchBrowserPointer(this.#record);
+    await touchBrowserPointer(this.#manager, this.#record);
     this.#assertCurrent();
     return pageDriverOf(this.#manager, this.#record);
   }
@@ -196,7 +199,7 @@ class ToolExecution {
 
   async #close(): Promise<object> {
     const { targetRef } = this.#record;
-    if (await this.#manager.requestBrowserClose(this.#record)) {
+    if (await requestBrowserClose(this.#manager, this.#record)) {
       return { targetRef, execution: { state: "completed" }, closed: true };
     }
     const message = "The page remains open because closing was cancelled.";
@@ -227,7 +230,7 @@ class ToolExecution {
     try {
       await Promise.race([
         driver.waitForPendingDialog(signal),
-        waitForBrowserHostBlocker(this.#manager, this.#record, signal),
+        waitForBrowserHostBlocker(this.#record, signal),
         this.#settled(),
       ]);
     } finally {
@@ -249,7 +252,7 @@ class ToolExecution {
     let result: object;
     if (request.operation === "open" || request.operation === "reload") {
       this.#hasBegun = true;
-      result = await this.#manager.executeBrowser(request, this.#signal);
+      result = await executeBrowser(this.#manager, request, this.#signal);
       if (request.observationMode) {
         const observed = await this.#driver().then((driver) => this.#look(driver), unavailableObservation);
         result = { ...result, ...observed, execution: { state: "completed" } };

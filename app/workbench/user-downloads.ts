@@ -1,6 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { DownloadItem } from "../platform/storage.ts";
+import { restoreBrowserDocumentAfterDownload } from "./browser-document.ts";
 import type { BrowserNavigationOwner } from "./browser-load.ts";
+import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
+import { managedDownloadOwner } from "./managed-download.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { nativeWorkbenchDownloadAllowed, withoutCredentials, withoutFragment } from "./surface-addresses.ts";
 import type { BrowserDownloadNavigation, NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
@@ -32,7 +35,7 @@ export function startDownload(
 ): void {
   const receipt = record && receiptOf(record, item);
   const lender = receipt && lentGesture(manager, record, item);
-  const agent = record && manager.managedDownloadOwner(record);
+  const agent = record && managedDownloadOwner(manager, record);
   if (!record || (!agent && !lender && !isWantedByUser(record, item))) {
     item.refuse();
     manager.emit(record ? shownTabOf(manager, record) : owner, "blocked-action", {
@@ -83,7 +86,7 @@ function lentGesture(
 ): BrowserNavigationOwner | null {
   const { browserNavigationOwner: load, browserNavigationStopped } = record;
   if (!load?.manualDownload || !load.started || load.cancelled || browserNavigationStopped) return null;
-  const isAllowed = item.chain.every((address) => manager.v2TopLevelNavigationAllowed(record, address));
+  const isAllowed = item.chain.every((address) => v2TopLevelNavigationAllowed(manager, record, address));
   return isAllowed && cameBy(item, load.url) ? load : null;
 }
 
@@ -107,7 +110,7 @@ function confirmReceipt(
   item: DownloadItem,
 ): void {
   receipt.confirmed = true;
-  const restore = () => manager.restoreBrowserDocumentAfterDownload(record);
+  const restore = () => restoreBrowserDocumentAfterDownload(manager, record);
   restore();
   item.done.listen(restore);
   record.contents.runScript("0").then(restore, () => {});

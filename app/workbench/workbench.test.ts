@@ -10,6 +10,7 @@ import {
   parseNativeWorkbenchSurfaceId,
 } from "./native-workbench-surface-contract.ts";
 import type { NativeWorkbenchSurfaceEvent } from "./surface-events.ts";
+import { failRecord } from "./surface-teardown.ts";
 import { createWorkbench } from "./workbench.ts";
 
 const CALL = {} as Call;
@@ -84,7 +85,7 @@ it("writes down how surfaces fail in fixed words, and counts a hanging window as
   for (const reason of ["oom", "owner-unresponsive", "a secret"]) {
     await create(TAB);
     const record = surfaces.surfaces.get("tab");
-    if (record) surfaces.failRecord(record, "crashed", { reason });
+    if (record) failRecord(surfaces, record, "crashed", { reason });
   }
   const failures = log.filter(([event]) => event === "native_workbench_surface_failed");
   const words = failures.map(([, detail]) => (detail as { reason: string }).reason);

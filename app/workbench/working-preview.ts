@@ -36,7 +36,7 @@ function queueCheck(
   record: NativeWorkbenchSurfaceRecord,
   check: RevisionCheck,
 ): Promise<void> {
-  const work = () => manager.checkWorkingPreview(record, check);
+  const work = () => checkWorkingPreview(manager, record, check);
   return manager.queueSurfaceOperation(`operation:${record.targetRef}`, work);
 }
 

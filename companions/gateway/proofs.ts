@@ -24,7 +24,7 @@ export function isToken(value: unknown): value is string {
 }
 
 /** JSON with sorted keys on every level, no white space and ASCII only. */
-export function canonicalJson(value: unknown): string {
+function canonicalJson(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(canonicalJson).join(",")}]`;
   if (typeof value === "object" && value !== null) {
     const members = Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1));

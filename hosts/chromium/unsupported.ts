@@ -5,7 +5,7 @@ import type { Updater } from "../../app/platform/updater.ts";
 /** What this host does not do yet. Each is one call of `notSupported`, which says so instead of pretending. */
 export type Unsupported = "the native updater" | "the tray";
 
-export function notSupported(what: Unsupported): never {
+function notSupported(what: Unsupported): never {
   throw new Error(`The development host does not support ${what} yet.`);
 }
 

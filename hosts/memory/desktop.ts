@@ -106,7 +106,7 @@ export class MemoryMenus implements Menus {
   }
 }
 
-export class MemoryTray implements Tray {
+class MemoryTray implements Tray {
   readonly clicked = new Signal<void>();
   readonly icon: string;
   tooltip = "";

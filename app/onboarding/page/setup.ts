@@ -16,7 +16,7 @@ import {
 } from "./form.ts";
 import { type Note, Texts } from "./texts.ts";
 
-export const SUBMIT_SLOW_FEEDBACK_MS = 8_000;
+const SUBMIT_SLOW_FEEDBACK_MS = 8_000;
 
 /** Kinds of failure that say nothing about the settings. */
 const UNREACHABLE = ["transport_transient", "probe_timeout", "network_error", "timeout", "unavailable"];

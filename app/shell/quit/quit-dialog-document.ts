@@ -17,7 +17,7 @@ export type DesktopQuitDialogPalette = Readonly<
   Partial<Record<(typeof QUIT_DIALOG_COLOR_TOKENS)[number], string>>
 >;
 
-export const QUIT_DIALOG_RESPONSES = ["confirm", "cancel", "background"] as const;
+const QUIT_DIALOG_RESPONSES = ["confirm", "cancel", "background"] as const;
 export type DesktopQuitDialogResponse = (typeof QUIT_DIALOG_RESPONSES)[number];
 
 export interface DesktopQuitDialogCopy {
@@ -49,7 +49,7 @@ export function parseDesktopQuitDialogResponse(value: unknown): DesktopQuitDialo
   return QUIT_DIALOG_RESPONSES.find((known) => known === response) ?? null;
 }
 
-export function escapeQuitDialogHtml(text: string): string {
+function escapeQuitDialogHtml(text: string): string {
   const references: Readonly<Record<string, string>> = {
     "&": "&amp;",
     "<": "&lt;",

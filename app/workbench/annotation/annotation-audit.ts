@@ -3,7 +3,7 @@ import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 
 /** The only words that the log holds for why something happened to the picker. */
-export const NATIVE_WORKBENCH_ANNOTATION_LIFECYCLE_REASONS = [
+const NATIVE_WORKBENCH_ANNOTATION_LIFECYCLE_REASONS = [
   "requested",
   "completed",
   "superseded",
@@ -25,7 +25,7 @@ export const NATIVE_WORKBENCH_ANNOTATION_LIFECYCLE_REASONS = [
 
 type LifecycleReason = (typeof NATIVE_WORKBENCH_ANNOTATION_LIFECYCLE_REASONS)[number];
 
-export function nativeWorkbenchAnnotationLifecycleReason(reason: string): LifecycleReason {
+function nativeWorkbenchAnnotationLifecycleReason(reason: string): LifecycleReason {
   return (
     NATIVE_WORKBENCH_ANNOTATION_LIFECYCLE_REASONS.find((known) => known === reason) ?? "lifecycle-cancelled"
   );

@@ -120,7 +120,7 @@ function applyAnnotationGeometry(
   manager.followAnnotatedElement(record);
 }
 
-export function plainRect({ height, width, x, y }: AnnotationRect): AnnotationRect {
+function plainRect({ height, width, x, y }: AnnotationRect): AnnotationRect {
   return { x, y, width, height };
 }
 

@@ -2,6 +2,7 @@
  * The view in which the user writes a note: a page of our own over the annotated one, which can neither see nor touch it. A window
  * has one at most, used again for each note, and hidden while nobody writes.
  */
+
 import { randomUUID } from "node:crypto";
 import type { Bounds } from "../../platform/events.ts";
 import type { Port } from "../../platform/ports.ts";
@@ -9,6 +10,7 @@ import type { Storage } from "../../platform/storage.ts";
 import type { View } from "../../platform/views.ts";
 import type { AppWindow } from "../../platform/windows.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
+import { ownerCanShowSurfaces } from "../surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import type { NativeWorkbenchAnnotationCandidate } from "./annotation-candidate.ts";
 import { NATIVE_WORKBENCH_ANNOTATION_OVERLAY_HTML } from "./annotation-editor-page.ts";
@@ -173,7 +175,7 @@ export function presentAnnotationOverlay(
 ): void {
   const { owner, view } = overlay;
   if (owner.isDestroyed || view.isDestroyed) return;
-  const isVisible = manager.ownerCanShowSurfaces(owner);
+  const isVisible = ownerCanShowSurfaces(manager, owner);
   const hadFocus = preserveFocus && isVisible && view.page.isFocused;
   let hasChanged = false;
   const { height, width, x, y } = view.bounds;

@@ -2,10 +2,12 @@
  * Writing a note about the picked element. The Control UI opens the editor, hears what the user wants from it, and closes it once
  * that is done. What the user asks for is only passed on: a note that could not be saved is still there to try again.
  */
+
 import { messageOf } from "../../core/message-of.ts";
 import type { Plain } from "../../platform/events.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import type { AnnotationFallbackReason, NativeWorkbenchResult } from "../surface-events.ts";
+import { setPhysicalVisibility, setSurfaceVisibility } from "../surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { auditAnnotationPicker } from "./annotation-audit.ts";
 import {
@@ -16,6 +18,7 @@ import {
 } from "./annotation-candidate.ts";
 import {
   annotationOverlayBounds,
+  annotationOverlayForOwner,
   closeAnnotationOverlayBinding,
   disposeAnnotationOverlay,
   focusAnnotationOverlay,
@@ -114,7 +117,7 @@ async function open(
     }
   };
   try {
-    const overlay = manager.annotationOverlayForOwner(record.owner);
+    const overlay = annotationOverlayForOwner(manager, record.owner);
     await overlay.ready;
     assertUnchanged();
     own = bind(manager, overlay, record, request);
@@ -235,7 +238,7 @@ export function failAnnotationOverlay(
   if (record.annotationCandidate) stopAnnotationGeometryWatcher(record.annotationCandidate);
   if (activeAnnotationOverlayBinding(manager, record)) manager.closeAnnotationOverlayBinding(record.owner);
   record.annotationFallbackActive = true;
-  manager.setPhysicalVisibility(record, false);
+  setPhysicalVisibility(manager, record, false);
   manager.emit(record, "annotation-overlay-fallback", { annotationId, reason });
 }
 
@@ -306,7 +309,7 @@ async function closeAndRearm(
   auditAnnotationPicker(manager, record, "close-start", "started", "requested", startedAt);
   stopAnnotationGeometryWatcher(candidate);
   // A click that comes too early must reach neither the page nor a picker that is not there yet.
-  manager.setSurfaceVisibility(record, false);
+  setSurfaceVisibility(manager, record, false);
   const result = await armAnnotationPicker(manager, record, transition);
   if (result.ok && annotationPickerTransitionIsCurrent(manager, record, transition)) {
     finish(manager, record);
@@ -314,7 +317,7 @@ async function closeAndRearm(
   }
 
   // Whatever came in between, the page must not stay hidden.
-  if (isActiveAnnotationRecord(manager, record) && record.rect) manager.setPhysicalVisibility(record, true);
+  if (isActiveAnnotationRecord(manager, record) && record.rect) setPhysicalVisibility(manager, record, true);
   const isStillOpen = activeAnnotationOverlayBinding(manager, record) === binding;
   if (manager.isCurrent(record) && isStillOpen && record.annotationCandidate === candidate) {
     startAnnotationGeometryWatcher(manager, record, candidate);

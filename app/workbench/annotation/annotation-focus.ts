@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
 import { recordOf } from "../../core/record.ts";
 import { browserRoot } from "../browser-anchors.ts";
+import { browserRecord, getBrowserTarget } from "../browser-targets.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { FIND_ONLY_MATCH, NATIVE_WORKBENCH_ANNOTATION_SCROLL_FUNCTION } from "./annotation-page-scripts.ts";
@@ -22,17 +23,17 @@ export async function focusAnnotation(
   manager: NativeWorkbenchSurfaceManager,
   { locatorHint, pagePath, surfaceId, targetRef }: AnnotationFocusRequest,
 ): Promise<{ readonly ok: true; readonly targetRef: string }> {
-  const target = manager.getBrowserTarget(surfaceId);
+  const target = getBrowserTarget(manager, surfaceId);
   if (target.targetRef !== targetRef) {
     throw new DesktopBrowserError("TARGET_NOT_FOUND", "The annotation page was replaced.", 404);
   }
-  const record = manager.browserRecord(target.sessionKey, targetRef);
+  const record = browserRecord(manager, target.sessionKey, targetRef);
   if (!isActiveAnnotationRecord(manager, record)) {
     throw new DesktopBrowserError("TARGET_NOT_ACTIVE", "Open the annotation page before focusing it.");
   }
   const { annotationDocumentGeneration: generation } = record;
   const assertCurrent = () => {
-    const isSame = manager.browserRecord(target.sessionKey, targetRef) === record;
+    const isSame = browserRecord(manager, target.sessionKey, targetRef) === record;
     if (!isSame || record.annotationDocumentGeneration !== generation) {
       throw new DesktopBrowserError("PAGE_CHANGED", "The annotation page changed before focus completed.");
     }

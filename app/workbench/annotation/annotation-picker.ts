@@ -3,12 +3,15 @@
  * of clicking it. Every change of it is a transition that raises `annotationPickerEpoch` before it waits for anything. One that
  * finds the epoch raised again ends in silence, and leaves alone what its successor has set up.
  */
+
 import { messageOf } from "../../core/message-of.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import type { ArtifactAnnotationCapabilities, NativeWorkbenchResult } from "../surface-events.ts";
+import { ownerCanShowSurfaces, setPhysicalVisibility } from "../surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { auditAnnotationPicker, boundedAnnotationCdpError } from "./annotation-audit.ts";
 import type { NativeWorkbenchAnnotationOverlayBinding } from "./annotation-editor-view.ts";
+import { annotationOverlayForOwner } from "./annotation-editor-view.ts";
 import type { NativeWorkbenchAnnotationModeRequest } from "./native-workbench-annotation-contract.ts";
 
 /** How the engine marks the element under the pointer, the one that is being annotated, and one that is found again. */
@@ -100,7 +103,7 @@ export async function getArtifactAnnotationCapabilities(
   });
   if (!record) return answer(false, "No active browser page is available.");
   if (!isInspectorReady(record)) return answer(false, INSPECTOR_UNAVAILABLE);
-  const overlay = manager.annotationOverlayForOwner(record.owner);
+  const overlay = annotationOverlayForOwner(manager, record.owner);
   const hasLoaded = await overlay.ready.then(
     () => true,
     () => false,
@@ -211,7 +214,7 @@ export function annotationPickerTransitionIsCurrent(
     record.annotationDocumentGeneration === documentGeneration &&
     isActiveAnnotationRecord(manager, record) &&
     record.rect !== null &&
-    manager.ownerCanShowSurfaces(record.owner) &&
+    ownerCanShowSurfaces(manager, record.owner) &&
     isInspectorReady(record) &&
     (binding === null || manager.activeAnnotationOverlayBinding(record) === binding)
   );
@@ -288,7 +291,7 @@ export function endAnnotationFallback(
   record.annotationFallbackActive = false;
   // One that has no place in the window any more would come up where it was, over the Control UI.
   if (isActiveAnnotationRecord(manager, record) && record.rect && !record.view.isVisible) {
-    manager.setPhysicalVisibility(record, true);
+    setPhysicalVisibility(manager, record, true);
   }
 }
 

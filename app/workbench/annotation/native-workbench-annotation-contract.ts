@@ -10,14 +10,14 @@ import { parseNativeWorkbenchSurfaceId } from "../native-workbench-surface-contr
 export const OVERLAY_CHANNEL = "pellowmarsh:workbench-annotation-overlay:init";
 /** In bytes of UTF-8. */
 export const NATIVE_WORKBENCH_ANNOTATION_BODY_MAX_BYTES = 16 * 1024;
-export const NATIVE_WORKBENCH_ANNOTATION_ELEMENT_PATH_MAX_LENGTH = 4096;
+const NATIVE_WORKBENCH_ANNOTATION_ELEMENT_PATH_MAX_LENGTH = 4096;
 /** The fixed card, editor version 1. */
 export const NATIVE_WORKBENCH_ANNOTATION_OVERLAY_WIDTH = 304;
 export const NATIVE_WORKBENCH_ANNOTATION_OVERLAY_HEIGHT = 160;
 /** The editor that grows with its text, version 2. */
 export const NATIVE_WORKBENCH_ANNOTATION_EDITOR_WIDTH = 352;
 export const NATIVE_WORKBENCH_ANNOTATION_EDITOR_MIN_HEIGHT = 48;
-export const NATIVE_WORKBENCH_ANNOTATION_EDITOR_MAX_HEIGHT = 320;
+const NATIVE_WORKBENCH_ANNOTATION_EDITOR_MAX_HEIGHT = 320;
 
 /** The workbench protocol of the request, whatever that of its surface. */
 type RequestVersion = 3 | 4;

@@ -6,7 +6,7 @@ import { record } from "../../common/http.ts";
 import type { BrowserClient, BrowserResult } from "./browser-client.ts";
 
 /** The errand can't go on; the message says why. */
-export class ErrandStopped extends Error {}
+class ErrandStopped extends Error {}
 
 interface Element {
   readonly ref: string;

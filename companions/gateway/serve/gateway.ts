@@ -350,10 +350,7 @@ export interface GatewayOptions {
 }
 
 /** `gateway run --port P --listen 127.0.0.1 --config <config.toml>` */
-export function parseGatewayOptions(
-  words: readonly string[],
-  environment: NodeJS.ProcessEnv,
-): GatewayOptions {
+function parseGatewayOptions(words: readonly string[], environment: NodeJS.ProcessEnv): GatewayOptions {
   const { values } = parseArgs({
     args: [...words],
     options: { port: { type: "string" }, listen: { type: "string" }, config: { type: "string" } },

@@ -27,7 +27,7 @@ async function* slowBytes(size: number, bytesPerSecond: number, breaksOff = fals
 }
 
 /** A document of one page with a few lines of text. */
-export function makePdf(lines: readonly string[]): Buffer {
+function makePdf(lines: readonly string[]): Buffer {
   const shown = lines.map((line) => `(${line.replace(/[\\()]/g, "\\$&")}) Tj T*`).join(" ");
   const content = `BT /F1 18 Tf 28 TL 72 740 Td ${shown} ET`;
   const objects = [
