@@ -55,9 +55,6 @@ import * as tools from "./tool-execution.ts";
 import type * as downloads from "./user-downloads.ts";
 import { WorkbenchResourceBudget } from "./workbench-resource-budget.ts";
 
-/** How long the user's last press in a page counts as the reason for what the page does. */
-const NATIVE_WORKBENCH_USER_GESTURE_WINDOW_MS = 1500;
-
 export interface NativeWorkbenchSurfaceManagerOptions {
   readonly clock: Clock;
   readonly platform: Pick<
@@ -158,11 +155,6 @@ export class NativeWorkbenchSurfaceManager {
 
   isCurrent(record: NativeWorkbenchSurfaceRecord): boolean {
     return this.surfaces.get(record.id) === record && !record.disposed && !record.crashed;
-  }
-
-  hasRecentTrustedGesture(record: NativeWorkbenchSurfaceRecord): boolean {
-    const age = this.options.clock.wall() - record.lastTrustedGestureAt;
-    return age <= NATIVE_WORKBENCH_USER_GESTURE_WINDOW_MS;
   }
 
   // Life of a surface: surface-creation.ts, surface-teardown.ts, tab-close.ts

@@ -33,7 +33,7 @@ export function judgeNavigation(
   if (!v2TopLevelNavigationAllowed(manager, record, url)) {
     request.refuse();
     reportPrivilegedGatewayBlock(manager, record, url);
-    if (!isRedirect && manager.hasRecentTrustedGesture(record) && externalProtocolUrl(url)) {
+    if (!isRedirect && record.lastPress.isRecent && externalProtocolUrl(url)) {
       manager.confirmExternalProtocol(record, url).catch(() => {});
     }
     manager.emit(record, "blocked-action", {

@@ -35,9 +35,6 @@ export function configurePageContents(
   page.loadFailed.listen((event) => documents.loadFailed(manager, record, event));
 
   page.pressed.listen(() => {
-    record.lastTrustedGestureAt = manager.options.clock.wall();
-    record.pressMayOpenWindow = true;
-    record.downloadsOfPress = 0;
     record.unansweredSignIns = 0;
     record.revisionInteracted = true;
   });
@@ -79,10 +76,7 @@ function installTabRules(manager: NativeWorkbenchSurfaceManager, record: NativeW
     owner.setFullScreen(true);
     reapplyActiveBounds(manager, owner);
   });
-  page.menuRequested.listen((request) => {
-    record.lastTrustedGestureAt = manager.options.clock.wall();
-    showBrowserContextMenu(manager, record, request);
-  });
+  page.menuRequested.listen((request) => showBrowserContextMenu(manager, record, request));
   page.onUnloadRequest(() => answerUnload(manager, record));
 }
 

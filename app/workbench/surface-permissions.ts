@@ -114,7 +114,7 @@ function mayFillScreen(
 ): boolean {
   const isShownTab =
     record.kind === "url-preview" && record.mode === "full" && manager.activeSurfaceId === record.id;
-  return isShownTab && manager.hasRecentTrustedGesture(record);
+  return isShownTab && record.lastPress.isRecent;
 }
 
 function mediaLabel(types: readonly string[]): string {

@@ -17,9 +17,6 @@ import { setPhysicalVisibility } from "./surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 import { endTabInVain } from "./unseen-tabs.ts";
 
-/** How long a press in a page is a reason for a new window. */
-const POPUP_GESTURE_WINDOW_MS = 5000;
-
 /**
  * A page wants a new window. No surface gets a free-standing one: that of a browser tab becomes another tab, and the link of
  * a preview may become a question.
@@ -33,14 +30,14 @@ export function answerWindowRequest(
   if (record.version === 1) return "refuse";
   if (mayBecomeTab(manager, record, url)) {
     if (manager.resourceBudget.hasCapacity("browser")) {
-      record.pressMayOpenWindow = false;
+      record.lastPress.windowOpened();
       return (offer) => adoptPopup(manager, record, { ...request, offer });
     }
     manager.emit(record, "blocked-action", { action: "popup", reason: "resource-limit" });
     return "refuse";
   }
   const isLink = record.kind === "artifact-preview" && !request.request?.form;
-  if (isLink && manager.hasRecentTrustedGesture(record)) confirmPopup(manager, record, url).catch(() => {});
+  if (isLink && record.lastPress.isRecent) confirmPopup(manager, record, url).catch(() => {});
   manager.emit(record, "blocked-action", {
     action: "popup",
     targetUrl: withoutCredentials(url),
@@ -60,18 +57,9 @@ function mayBecomeTab(
     isLiveTab &&
     (url === BROWSER_BLANK_URL || httpUrl(url) !== null) &&
     v2TopLevelNavigationAllowed(manager, record, url) &&
-    isWantedByUser(manager, record)
+    // Where the agent works, nobody presses anything.
+    (record.pageDriver !== undefined || record.lastPress.mayOpenWindow)
   );
-}
-
-/** Each press opens one window at most, or any page could take all the tabs that there may be. */
-function isWantedByUser(
-  { options: { clock } }: NativeWorkbenchSurfaceManager,
-  { lastTrustedGestureAt, pageDriver, pressMayOpenWindow }: NativeWorkbenchSurfaceRecord,
-): boolean {
-  // Where the agent works, nobody presses anything.
-  if (pageDriver) return true;
-  return pressMayOpenWindow && clock.wall() - lastTrustedGestureAt <= POPUP_GESTURE_WINDOW_MS;
 }
 
 /** The popup becomes a tab of the same conversation, in the storage of its opener. The engine waits for its view. */

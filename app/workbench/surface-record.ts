@@ -9,6 +9,7 @@ import type { AppWindow } from "../platform/windows.ts";
 import type { NativeWorkbenchAnnotationCandidate } from "./annotation/annotation-candidate.ts";
 import type { BrowserElementAnchor } from "./browser-anchors.ts";
 import type { BrowserNavigationOwner } from "./browser-load.ts";
+import { LastPress } from "./last-press.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import type { NativeWorkbenchPendingAuthentication } from "./site-authentication.ts";
 import type { PreviewMode } from "./surface-addresses.ts";
@@ -118,12 +119,6 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   // Document
   documentUrl: string;
   initialDocumentCommitted = false;
-  /** When the user last pressed a key or a mouse button in the page. */
-  lastTrustedGestureAt = 0;
-  /** That press has not opened a window yet. */
-  pressMayOpenWindow = false;
-  /** How many files the page has offered since. */
-  downloadsOfPress = 0;
   /** Each is told once for a document. */
   missingResourceReported = false;
   blockedNetworkReported = false;
@@ -187,6 +182,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   /** Sign-in windows that nobody has filled in since the user last did something here. */
   unansweredSignIns = 0;
   isAskingAboutLink = false;
+  readonly lastPress: LastPress;
 
   // The revisions of a working preview
   revisionTimer: (() => void) | null = null;
@@ -239,5 +235,6 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
     this.contents = identity.view.page;
     this.contentsId = this.contents.id;
     this.documentUrl = documentUrl;
+    this.lastPress = new LastPress(this);
   }
 }

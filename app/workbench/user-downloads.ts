@@ -20,8 +20,6 @@ export interface NativeWorkbenchUserDownload {
 /** Of one tab; the oldest makes room. */
 const KEPT_DOWNLOADS = 8;
 const REPORT_INTERVAL_MS = 200;
-/** Each asks where to save it. One click must not bring up more such questions than a user can dismiss. */
-const DOWNLOADS_OF_PRESS = 10;
 
 /**
  * Decides at once about a download that a page of the owner's partition starts. One that the user wanted is saved where the
@@ -56,10 +54,8 @@ export function startDownload(
   manager.emitNavigationState(record);
 }
 
-function isWantedByUser(record: NativeWorkbenchSurfaceRecord, item: DownloadItem): boolean {
-  if (!nativeWorkbenchDownloadAllowed(item.hasUserGesture)) return false;
-  record.downloadsOfPress += 1;
-  return record.downloadsOfPress <= DOWNLOADS_OF_PRESS;
+function isWantedByUser({ lastPress }: NativeWorkbenchSurfaceRecord, item: DownloadItem): boolean {
+  return nativeWorkbenchDownloadAllowed(item.hasUserGesture) && lastPress.takeDownload();
 }
 
 /** What the tab's present navigation has been answered with, when that is this file. */
