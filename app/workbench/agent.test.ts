@@ -165,7 +165,9 @@ it("lets nobody act on a page that asks for a permission, but look at one that w
     observation: { hostBlockers: [{ kind: "file_chooser", chooserId: "c" }] },
   });
   expect(await call("browser_observe", { targetRef })).toMatchObject({ observation: { text: "Here" } });
-  bench.record(String(surfaceId)).pendingAuthentication = { finish() {} };
+  const page = bench.page(String(surfaceId));
+  const door = { url: SITE, host: "site.test", port: 443, isProxy: false, scheme: "basic", realm: "Members" };
+  void page.storage.rules?.login?.({ page, ...door });
   expect(await call("browser_observe", { targetRef })).toMatchObject({
     execution: { reason: "requires_user" },
   });

@@ -109,7 +109,7 @@ export function browserHostBlockers(record: NativeWorkbenchSurfaceRecord): Brows
       requiresUser: true,
     }),
   );
-  if (record.pendingAuthentication) blockers.push({ kind: "authentication", requiresUser: true });
+  if (record.logins.isAsking) blockers.push({ kind: "authentication", requiresUser: true });
   const chooser = record.pageDriver?.pendingFileChooser;
   if (chooser) blockers.push({ kind: "file_chooser", requiresUser: false, ...chooser });
   return blockers;

@@ -193,7 +193,7 @@ export function publishReady(
   if (record.version > 1) record.browserDocumentReady = true;
   record.initialDocumentCommitted = true;
   record.pointer?.documentReady();
-  record.authenticationAttempts.clear();
+  record.logins.forgetAttempts();
   manager.emit(record, "ready");
   manager.emitNavigationState(record);
   manager.emitBrowserFindState(record);

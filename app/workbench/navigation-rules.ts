@@ -3,7 +3,6 @@ import { isDocumentHidden, isLeavingDocument } from "./browser-document.ts";
 import { pageStateOf } from "./browser-targets.ts";
 import { reportPrivilegedGatewayBlock, v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
-import { cancelPendingAuthentication } from "./site-authentication.ts";
 import { externalProtocolUrl, httpUrl, withoutCredentials } from "./surface-addresses.ts";
 import type { NativeWorkbenchNavigationState } from "./surface-events.ts";
 import { rejectPendingPermissions } from "./surface-permissions.ts";
@@ -49,8 +48,8 @@ export function judgeNavigation(
 /** A new page begins without the permissions and logins that the old one was asking for. */
 export function endPageQuestions(record: NativeWorkbenchSurfaceRecord): void {
   rejectPendingPermissions(record);
-  cancelPendingAuthentication(record);
-  record.authenticationAttempts.clear();
+  record.logins.cancel();
+  record.logins.forgetAttempts();
 }
 
 /** Tells the Control UI where a surface is. A tab that it did not open itself is announced first, once. */

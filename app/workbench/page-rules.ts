@@ -35,7 +35,6 @@ export function configurePageContents(
   page.loadFailed.listen((event) => documents.loadFailed(manager, record, event));
 
   page.pressed.listen(() => {
-    record.unansweredSignIns = 0;
     record.revisionInteracted = true;
   });
   page.keyPressed.listen((press) => keyPressed(manager, record, press));

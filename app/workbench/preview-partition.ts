@@ -6,7 +6,6 @@ import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.t
 import { installOfflineRealmGuard } from "./offline-realm-guard.ts";
 import { frameShowsPdf, notePdfViewerFailure } from "./pdf-viewer-frames.ts";
 import { previewResponseHeaders } from "./preview-response-headers.ts";
-import { answerLogin } from "./site-authentication.ts";
 import {
   nativeWorkbenchMissingResourceIsLocal,
   nativeWorkbenchV2NetworkUrlAllowed,
@@ -40,10 +39,7 @@ export async function configureV2Session(
     ended: (request) => requestEnded(manager, owner, member(request.page), request),
     ...manager.permissionRules(owner),
     download: (item, page) => startDownload(manager, owner, item, member(page)),
-    login: async (question) => {
-      const record = member(question.page);
-      return record && answerLogin(manager, record, question);
-    },
+    login: async (question) => member(question.page)?.logins.answer(question) ?? null,
   });
 }
 

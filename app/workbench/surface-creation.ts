@@ -20,7 +20,6 @@ import {
 } from "./native-workbench-surface-contract.ts";
 import { observeWindow } from "./owner-window.ts";
 import { configureV2Session } from "./preview-partition.ts";
-import { cancelPendingAuthentication } from "./site-authentication.ts";
 import type { NativeWorkbenchResult } from "./surface-events.ts";
 import { setPhysicalVisibility } from "./surface-placement.ts";
 import { NativeWorkbenchSurfaceRecord, type SurfaceIdentity } from "./surface-record.ts";
@@ -74,7 +73,7 @@ export function createSurface(
   if (replaced) {
     // What still waits must not end well for a surface that is on its way out.
     replaced.annotationPickerEpoch += 1;
-    cancelPendingAuthentication(replaced);
+    replaced.logins.cancel();
   }
   return manager.queueSurfaceOperation(surfaceId, async (othersWait) => {
     const previous = manager.surfaces.get(surfaceId);

@@ -13,7 +13,6 @@ import type {
   NativeWorkbenchNavigationAction,
   NativeWorkbenchNavigationRequest,
 } from "./native-workbench-surface-contract.ts";
-import { cancelPendingAuthentication } from "./site-authentication.ts";
 import { httpUrl } from "./surface-addresses.ts";
 import type { NativeWorkbenchResult } from "./surface-events.ts";
 import { rejectPendingPermissions } from "./surface-permissions.ts";
@@ -58,11 +57,11 @@ export async function navigateSurface(
   if (record.kind === "artifact-preview" && !LEAVING_ALONE.includes(action)) {
     await manager.cancelAnnotationInteraction(record, "surface-navigation");
   }
-  if (!LOOKS.includes(action)) cancelPendingAuthentication(record);
+  if (!LOOKS.includes(action)) record.logins.cancel();
   if (MOVES.includes(action)) rejectPendingPermissions(record);
   if (!LEAVING_ALONE.includes(action)) {
-    record.authenticationAttempts.clear();
-    record.unansweredSignIns = 0;
+    record.logins.forgetAttempts();
+    record.logins.userActed();
   }
   try {
     const result = await run(manager, record, request, options);

@@ -11,7 +11,7 @@ import type { BrowserElementAnchor } from "./browser-anchors.ts";
 import type { BrowserNavigationOwner } from "./browser-load.ts";
 import { LastPress } from "./last-press.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
-import type { NativeWorkbenchPendingAuthentication } from "./site-authentication.ts";
+import { SiteLogins } from "./site-authentication.ts";
 import type { PreviewMode } from "./surface-addresses.ts";
 import type { BrowserNavigationError } from "./surface-events.ts";
 import type { SurfaceRect } from "./surface-geometry.ts";
@@ -177,10 +177,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   // What the page asks of the user
   readonly permissionGrants = new Set<string>();
   readonly pendingPermissions = new Map<string, PendingPermission>();
-  pendingAuthentication: NativeWorkbenchPendingAuthentication | null = null;
-  readonly authenticationAttempts = new Map<string, number>();
-  /** Sign-in windows that nobody has filled in since the user last did something here. */
-  unansweredSignIns = 0;
+  readonly logins: SiteLogins;
   isAskingAboutLink = false;
   readonly lastPress: LastPress;
 
@@ -236,5 +233,6 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
     this.contentsId = this.contents.id;
     this.documentUrl = documentUrl;
     this.lastPress = new LastPress(this);
+    this.logins = new SiteLogins(this);
   }
 }

@@ -4,7 +4,6 @@ import { invalidateBrowserAnchors } from "./browser-anchors.ts";
 import { releaseLegacySession } from "./legacy-artifact.ts";
 import { ownerOf } from "./managed-download.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
-import { cancelPendingAuthentication } from "./site-authentication.ts";
 import type { DetailOf, NativeWorkbenchResult } from "./surface-events.ts";
 import { rejectPendingPermissions } from "./surface-permissions.ts";
 import { leaveBrowserFullscreen, setPhysicalVisibility } from "./surface-placement.ts";
@@ -125,7 +124,7 @@ export function destroyRecord(
   stopWorkingPreview(record);
   record.visibleRequested = false;
   rejectPendingPermissions(record);
-  cancelPendingAuthentication(record);
+  record.logins.cancel();
   record.removeZoomShortcuts();
   view.isVisible = false;
   owner.removeView(view);

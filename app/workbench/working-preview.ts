@@ -160,7 +160,7 @@ function workingPreviewProtected(record: NativeWorkbenchSurfaceRecord): boolean 
     record.annotationFallbackActive ||
     record.annotationFocusTimer !== null ||
     record.pendingPermissions.size > 0 ||
-    record.pendingAuthentication !== null
+    record.logins.isAsking
   );
 }
 
