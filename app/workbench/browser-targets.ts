@@ -100,7 +100,7 @@ export function isUnresponsive(
 }
 
 export function browserHostBlockers(record: NativeWorkbenchSurfaceRecord): BrowserHostBlocker[] {
-  const blockers: BrowserHostBlocker[] = [...record.pendingPermissions.values()].map(
+  const blockers: BrowserHostBlocker[] = record.permissions.pending.map(
     ({ requestId, permission, origin }) => ({
       kind: "permission",
       id: requestId,

@@ -12,7 +12,6 @@ import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { notePdfViewerFailure } from "./pdf-viewer-frames.ts";
 import { browserDocumentUrl } from "./surface-addresses.ts";
-import { rejectPendingPermissions } from "./surface-permissions.ts";
 import { reapplyActiveBounds } from "./surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 import { failRecord } from "./surface-teardown.ts";
@@ -82,7 +81,7 @@ export function navigationCommitted(
   beginHistory(record, url);
   record.browserPreviousDocument = undefined;
   record.browserDownloadNavigation = undefined;
-  rejectPendingPermissions(record);
+  record.permissions.rejectPending();
   // A preview may follow links to other sites. What those answer says nothing about the preview.
   const isOwn = record.kind === "url-preview" || isPreviewOwn(record, url);
   if (status === 410 && isOwn) manager.emit(record, "capability-expired");

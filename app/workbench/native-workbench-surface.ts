@@ -32,6 +32,7 @@ import type {
 import * as navigationRules from "./navigation-rules.ts";
 import * as ownerWindow from "./owner-window.ts";
 import * as pageRules from "./page-rules.ts";
+import * as permissions from "./permission-rules.ts";
 import * as plain from "./plain-execution.ts";
 import * as creation from "./surface-creation.ts";
 import type {
@@ -46,7 +47,6 @@ import type {
   SurfaceEventType,
 } from "./surface-events.ts";
 import * as navigation from "./surface-navigation.ts";
-import * as permissions from "./surface-permissions.ts";
 import * as placement from "./surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 import * as teardown from "./surface-teardown.ts";
@@ -230,11 +230,8 @@ export class NativeWorkbenchSurfaceManager {
     navigationRules.emitNavigationState(this, record);
   }
 
-  // What pages ask of the user: surface-permissions.ts, link-questions.ts. "Owner" is the surface whose partition it is.
+  // What pages ask of the user: permission-rules.ts, link-questions.ts
 
-  permissionRules(owner: NativeWorkbenchSurfaceRecord): permissions.PermissionRules {
-    return permissions.permissionRules(this, owner);
-  }
   respondToPermission(response: NativeWorkbenchPermissionResponse): NativeWorkbenchResult {
     return permissions.respondToPermission(this, response);
   }

@@ -5,7 +5,6 @@ import { reportPrivilegedGatewayBlock, v2TopLevelNavigationAllowed } from "./gat
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { externalProtocolUrl, httpUrl, withoutCredentials } from "./surface-addresses.ts";
 import type { NativeWorkbenchNavigationState } from "./surface-events.ts";
-import { rejectPendingPermissions } from "./surface-permissions.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
 /**
@@ -47,7 +46,7 @@ export function judgeNavigation(
 
 /** A new page begins without the permissions and logins that the old one was asking for. */
 export function endPageQuestions(record: NativeWorkbenchSurfaceRecord): void {
-  rejectPendingPermissions(record);
+  record.permissions.rejectPending();
   record.logins.cancel();
   record.logins.forgetAttempts();
 }

@@ -47,21 +47,16 @@ describe("where a page may go", () => {
   it("is refused to a frame's redirect, without ending what the page asks of the user", async () => {
     await bench.openTab("tab");
     const page = bench.page("tab");
+    const question = { page, name: "geolocation", frameUrl: SITE, mediaTypes: [] };
     const answers: boolean[] = [];
-    const ask = () =>
-      bench.record("tab").pendingPermissions.set("1", {
-        requestId: "1",
-        origin: SITE,
-        permission: "camera",
-        grantPermissions: ["media:video"],
-        answer: (allowed) => answers.push(allowed),
-      });
-    ask();
+    page.storage.rules?.asksPermission?.(question).then((isAllowed) => answers.push(isAllowed));
     const advert = { frame: page.addFrame("https://advert.test/"), isRedirect: true };
     expect(page.navigate("https://advert.test/next", advert)).toBe(true);
     expect(page.navigate(`${GATEWAY}/api`, advert)).toBe(false);
+    await settle();
     expect(answers).toEqual([]);
     expect(page.navigate(`${SITE}next`)).toBe(true);
+    await settle();
     expect(answers).toEqual([false]);
   });
 

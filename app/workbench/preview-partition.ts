@@ -5,6 +5,7 @@ import { NativeWorkbenchPdfResourcePolicy } from "./native-workbench-pdf-policy.
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { installOfflineRealmGuard } from "./offline-realm-guard.ts";
 import { frameShowsPdf, notePdfViewerFailure } from "./pdf-viewer-frames.ts";
+import { permissionRules } from "./permission-rules.ts";
 import { previewResponseHeaders } from "./preview-response-headers.ts";
 import {
   nativeWorkbenchMissingResourceIsLocal,
@@ -37,14 +38,14 @@ export async function configureV2Session(
     request: (request) => judgeRequest(manager, owner, member(request.page), request),
     headers: (response) => previewResponseHeaders(manager, owner, member(response.page), response),
     ended: (request) => requestEnded(manager, owner, member(request.page), request),
-    ...manager.permissionRules(owner),
+    ...permissionRules(manager, owner, member),
     download: (item, page) => startDownload(manager, owner, item, member(page)),
     login: async (question) => member(question.page)?.logins.answer(question) ?? null,
   });
 }
 
 /** The surface of this partition whose page asks; null when none does that still lives. */
-export function partitionMember(
+function partitionMember(
   { surfaces }: NativeWorkbenchSurfaceManager,
   partition: Storage,
   page: Page | null,

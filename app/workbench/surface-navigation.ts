@@ -15,7 +15,6 @@ import type {
 } from "./native-workbench-surface-contract.ts";
 import { httpUrl } from "./surface-addresses.ts";
 import type { NativeWorkbenchResult } from "./surface-events.ts";
-import { rejectPendingPermissions } from "./surface-permissions.ts";
 import { reapplyActiveBounds } from "./surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 import { requestBrowserClose } from "./tab-close.ts";
@@ -58,7 +57,7 @@ export async function navigateSurface(
     await manager.cancelAnnotationInteraction(record, "surface-navigation");
   }
   if (!LOOKS.includes(action)) record.logins.cancel();
-  if (MOVES.includes(action)) rejectPendingPermissions(record);
+  if (MOVES.includes(action)) record.permissions.rejectPending();
   if (!LEAVING_ALONE.includes(action)) {
     record.logins.forgetAttempts();
     record.logins.userActed();

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from "vitest";
 import type { CaptureSource } from "../platform/storage.ts";
+import type { PermissionRules } from "./permission-rules.ts";
 import type { NativeWorkbenchPermissionRequest } from "./surface-events.ts";
-import type { PermissionRules } from "./surface-permissions.ts";
 import { SITE, settle, TestWorkbench } from "./testing.ts";
 
 let bench: TestWorkbench;

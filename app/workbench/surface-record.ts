@@ -15,7 +15,7 @@ import { SiteLogins } from "./site-authentication.ts";
 import type { PreviewMode } from "./surface-addresses.ts";
 import type { BrowserNavigationError } from "./surface-events.ts";
 import type { SurfaceRect } from "./surface-geometry.ts";
-import type { PendingPermission } from "./surface-permissions.ts";
+import { SurfacePermissions } from "./surface-permissions.ts";
 import type { BrowserCloseWatchdog } from "./tab-close.ts";
 import type { WorkbenchResourceReservation } from "./workbench-resource-budget.ts";
 
@@ -175,8 +175,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   browserDownloadParent?: BrowserDownloadGrant;
 
   // What the page asks of the user
-  readonly permissionGrants = new Set<string>();
-  readonly pendingPermissions = new Map<string, PendingPermission>();
+  readonly permissions: SurfacePermissions;
   readonly logins: SiteLogins;
   isAskingAboutLink = false;
   readonly lastPress: LastPress;
@@ -234,5 +233,6 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
     this.documentUrl = documentUrl;
     this.lastPress = new LastPress(this);
     this.logins = new SiteLogins(this);
+    this.permissions = new SurfacePermissions(this);
   }
 }

@@ -5,7 +5,6 @@ import { releaseLegacySession } from "./legacy-artifact.ts";
 import { ownerOf } from "./managed-download.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import type { DetailOf, NativeWorkbenchResult } from "./surface-events.ts";
-import { rejectPendingPermissions } from "./surface-permissions.ts";
 import { leaveBrowserFullscreen, setPhysicalVisibility } from "./surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 import { requestBrowserClose } from "./tab-close.ts";
@@ -123,7 +122,7 @@ export function destroyRecord(
   record.pageDriver = undefined;
   stopWorkingPreview(record);
   record.visibleRequested = false;
-  rejectPendingPermissions(record);
+  record.permissions.rejectPending();
   record.logins.cancel();
   record.removeZoomShortcuts();
   view.isVisible = false;

@@ -159,7 +159,7 @@ function workingPreviewProtected(record: NativeWorkbenchSurfaceRecord): boolean 
     record.annotationCandidate !== null ||
     record.annotationFallbackActive ||
     record.annotationFocusTimer !== null ||
-    record.pendingPermissions.size > 0 ||
+    record.permissions.pending.length > 0 ||
     record.logins.isAsking
   );
 }
