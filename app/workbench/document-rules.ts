@@ -39,9 +39,7 @@ export function navigationStarted(
     record.pointer?.navigationStarted();
     record.browserDocumentReady = false;
     record.browserRuntimeException = false;
-    record.missingResourceReported = false;
-    record.blockedNetworkReported = false;
-    record.privilegedOriginReported = false;
+    record.reports.beginAnew();
   }
   documentChanged(manager, record);
 }

@@ -76,9 +76,7 @@ export function reportPrivilegedGatewayBlock(
   record: NativeWorkbenchSurfaceRecord,
   targetUrl: string,
 ): void {
-  if (record.privilegedOriginReported || !manager.isPrivilegedGatewayTarget(targetUrl)) return;
-  record.privilegedOriginReported = true;
-  manager.emit(record, "blocked-action", { action: "gateway", reason: "privileged-origin-isolated" });
+  if (manager.isPrivilegedGatewayTarget(targetUrl)) record.reports.privilegedOrigin();
 }
 
 /**

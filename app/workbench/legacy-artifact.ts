@@ -1,5 +1,4 @@
 import type { StorageRequest } from "../platform/storage.ts";
-import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { NATIVE_WORKBENCH_ARTIFACT_SCHEME } from "./native-workbench-surface-contract.ts";
 import {
   nativeWorkbenchArtifactRequestIsDocument,
@@ -16,7 +15,6 @@ const NATIVE_WORKBENCH_MAX_SUBRESOURCE_REQUESTS = 256;
  * everything that the partition's rules leave out.
  */
 export async function configureLegacySession(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   bytes: Uint8Array,
   allowRemoteResources: boolean,
@@ -25,9 +23,10 @@ export async function configureLegacySession(
   if (handle === null) throw new Error("The native Workbench artifact handle is missing.");
   // Whoever made the request may still write into its buffer.
   const document = bytes.slice();
+  let subresourceRequestCount = 0;
   const isWithinBudget = () => {
-    record.subresourceRequestCount += 1;
-    return record.subresourceRequestCount <= NATIVE_WORKBENCH_MAX_SUBRESOURCE_REQUESTS;
+    subresourceRequestCount += 1;
+    return subresourceRequestCount <= NATIVE_WORKBENCH_MAX_SUBRESOURCE_REQUESTS;
   };
   previewSession.setRules({
     request: ({ kind, url }: StorageRequest) =>
@@ -45,11 +44,8 @@ export async function configureLegacySession(
       return new Response(document, { headers: documentHeaders(allowRemoteResources) });
     }
     if (!isWithinBudget()) return Response.error();
-    if (!record.missingResourceReported) {
-      record.missingResourceReported = true;
-      const { pathname, search } = new URL(url);
-      manager.emit(record, "missing-resource", { path: pathname + search });
-    }
+    const { pathname, search } = new URL(url);
+    record.reports.missingResource({ path: pathname + search });
     return notFoundResponse();
   });
 }

@@ -67,8 +67,8 @@ export async function snapshotBrowser(
     truncated: refs.length === MAX_REFS,
     diagnostics: {
       runtimeError: record.browserRuntimeException,
-      missingResource: record.missingResourceReported,
-      blockedNetwork: record.blockedNetworkReported,
+      missingResource: record.reports.has("missing-resource"),
+      blockedNetwork: record.reports.has("blocked-network"),
     },
   };
 }

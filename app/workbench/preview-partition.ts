@@ -72,10 +72,7 @@ function judgeRequest(
   if (name !== null) return judgeName(manager, owner, name);
   if (isAllowed || isOfPdfViewer) return "allow";
   if (isPrivileged) reportPrivilegedGatewayBlock(manager, owner, url);
-  else if (owner.mode === "offline" && !owner.blockedNetworkReported) {
-    owner.blockedNetworkReported = true;
-    manager.emit(owner, "blocked-action", { action: "network", reason: "offline-policy" });
-  }
+  else if (owner.mode === "offline") owner.reports.blockedNetwork();
   if (!record || !policy?.needsFrameTree(request)) return "cancel";
   return frameShowsPdf(manager, record, policy, request).then((shows) => (shows ? "allow" : "cancel"));
 }
@@ -91,12 +88,11 @@ function requestEnded(
   // Pages give requests up all the time, and a look for a new revision comes from no page.
   if (!record || error === "net::ERR_ABORTED") return;
   if (error !== null && notePdfViewerFailure(manager, record, request)) return;
-  const { blockedNetworkReported, expectedOrigin, missingResourceReported, privilegedOriginReported } = owner;
-  if (kind === "mainFrame" || missingResourceReported) return;
+  const { expectedOrigin, reports } = owner;
+  if (kind === "mainFrame") return;
   // What was refused explains other failures too.
-  const isMissing =
-    error === null ? (status ?? 0) >= 400 : !blockedNetworkReported && !privilegedOriginReported;
+  const isExplained = reports.has("blocked-network") || reports.has("privileged-origin");
+  const isMissing = error === null ? (status ?? 0) >= 400 : !isExplained;
   if (!isMissing || !nativeWorkbenchMissingResourceIsLocal(url, expectedOrigin)) return;
-  owner.missingResourceReported = true;
-  manager.emit(owner, "missing-resource", { reason: error === null ? "http-error" : "network-error" });
+  reports.missingResource({ reason: error === null ? "http-error" : "network-error" });
 }

@@ -185,7 +185,7 @@ async function bringUp(
   }
   if (request.kind === "artifact-html") {
     const { allowRemoteResources, data } = request.payload;
-    await configureLegacySession(manager, record, data, allowRemoteResources);
+    await configureLegacySession(record, data, allowRemoteResources);
   } else if (record.contextTargetRef === undefined) {
     await configureV2Session(manager, record);
   }

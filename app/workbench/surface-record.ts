@@ -9,6 +9,7 @@ import type { AppWindow } from "../platform/windows.ts";
 import type { NativeWorkbenchAnnotationCandidate } from "./annotation/annotation-candidate.ts";
 import type { BrowserElementAnchor } from "./browser-anchors.ts";
 import type { BrowserNavigationOwner } from "./browser-load.ts";
+import { DocumentReports } from "./document-reports.ts";
 import { LastPress } from "./last-press.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { SiteLogins } from "./site-authentication.ts";
@@ -119,12 +120,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   // Document
   documentUrl: string;
   initialDocumentCommitted = false;
-  /** Each is told once for a document. */
-  missingResourceReported = false;
-  blockedNetworkReported = false;
-  privilegedOriginReported = false;
-  /** Of an HTML artifact. */
-  subresourceRequestCount = 0;
+  readonly reports: DocumentReports;
 
   // A browser tab's navigation
   browserDocumentReady = false;
@@ -231,6 +227,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
     this.contents = identity.view.page;
     this.contentsId = this.contents.id;
     this.documentUrl = documentUrl;
+    this.reports = new DocumentReports(this);
     this.lastPress = new LastPress(this);
     this.logins = new SiteLogins(this);
     this.permissions = new SurfacePermissions(this);
