@@ -1,5 +1,4 @@
 import { recordOf } from "../core/record.ts";
-import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
 /** An element that a plain snapshot has named. */
@@ -9,14 +8,11 @@ export interface BrowserElementAnchor {
 }
 
 /** The document may have changed: what the agent knows of its elements is no longer good. */
-export function invalidateBrowserAnchors(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): void {
+export function invalidateBrowserAnchors(record: NativeWorkbenchSurfaceRecord): void {
   record.pageDriver?.invalidate();
   const { browserObjectGroup: objectGroup } = record;
   record.browserObjectGroup = null;
-  if (objectGroup) manager.cdpCommand(record, "Runtime.releaseObjectGroup", { objectGroup }).catch(() => {});
+  if (objectGroup) record.channel.command("Runtime.releaseObjectGroup", { objectGroup }).catch(() => {});
   record.browserAnchors.clear();
 }
 
@@ -27,12 +23,11 @@ export interface IsolatedDocumentRoot {
 
 /** The document element, in a world that the page's own scripts cannot reach. */
 export async function browserRoot(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   objectGroup: string,
 ): Promise<IsolatedDocumentRoot> {
   const command = async (method: string, parameters?: object) =>
-    recordOf(await manager.cdpCommand(record, method, parameters)) ?? {};
+    recordOf(await record.channel.command(method, parameters)) ?? {};
   const { frameTree } = await command("Page.getFrameTree");
   const frameId = recordOf(recordOf(frameTree)?.frame)?.id;
   if (typeof frameId !== "string" || !frameId) {

@@ -224,7 +224,7 @@ export function noteBrowserNavigationFailure(
     ...(errorCode !== undefined && { errorCode }),
     message: `Page navigation failed (${code}). The tab is still available, but its document is not ready.`,
   };
-  invalidateBrowserAnchors(manager, record);
+  invalidateBrowserAnchors(record);
   setPhysicalVisibility(manager, record, false);
   manager.emitNavigationState(record);
 }

@@ -15,7 +15,7 @@ it("sends one command at a time, and waits for none longer than 5 s", async () =
   };
   const record = bench.record("tab");
   const send = (method: string, beforeSend?: () => void) =>
-    bench.manager.cdpCommand(record, method, {}, beforeSend).catch((error: Error) => error.message);
+    record.channel.command(method, {}, beforeSend).catch((error: Error) => error.message);
   const tooLate = () => {
     throw new Error("Nobody wants to know any more.");
   };

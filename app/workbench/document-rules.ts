@@ -63,7 +63,7 @@ function leaveDocument(record: NativeWorkbenchSurfaceRecord, url: string): void 
 /** Whatever was known of the document's elements is no longer good. */
 function documentChanged(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
   record.annotationDocumentGeneration += 1;
-  invalidateBrowserAnchors(manager, record);
+  invalidateBrowserAnchors(record);
   manager.cancelAnnotationInteraction(record, "surface-navigation");
 }
 
@@ -219,7 +219,7 @@ export function loadFailed(
   if (record.kind === "artifact-preview") {
     record.browserDocumentReady = false;
     record.browserRuntimeException = true;
-    invalidateBrowserAnchors(manager, record);
+    invalidateBrowserAnchors(record);
     if (!isPreviewOwn(record, url)) return manager.emitNavigationState(record);
   }
   failRecord(manager, record, "error", { message: code || `Load failed (${number})` });

@@ -22,7 +22,7 @@ export function initializeHiddenBrowserViewport(
     const { height, width } = record.view.bounds;
     const metrics = { width, height, deviceScaleFactor: 0, mobile: false };
     let isPlaced = false;
-    const override = manager.cdpCommand(record, "Emulation.setDeviceMetricsOverride", metrics, () => {
+    const override = record.channel.command("Emulation.setDeviceMetricsOverride", metrics, () => {
       assertCurrent();
       isPlaced = record.requestedRect !== null;
       if (isPlaced) throw new Error("The Control UI has placed the tab.");
@@ -33,7 +33,7 @@ export function initializeHiddenBrowserViewport(
     );
     if (isPlaced) return;
     // Also after a failure: nobody can tell whether it has reached the page.
-    const clear = manager.cdpCommand(record, "Emulation.clearDeviceMetricsOverride", {}, () => {
+    const clear = record.channel.command("Emulation.clearDeviceMetricsOverride", {}, () => {
       if (manager.surfaces.get(record.id) === record && isLive(record)) return;
       throw new DesktopBrowserError("TARGET_NOT_FOUND", "The browser page was closed.", 404);
     });

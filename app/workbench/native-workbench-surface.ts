@@ -19,7 +19,6 @@ import type {
 } from "./annotation/native-workbench-annotation-contract.ts";
 import * as automation from "./browser-automation.ts";
 import * as targets from "./browser-targets.ts";
-import * as channel from "./devtools-channel.ts";
 import * as gateway from "./gateway-isolation.ts";
 import * as links from "./link-questions.ts";
 import type { NativeWorkbenchPdfResourcePolicy } from "./native-workbench-pdf-policy.ts";
@@ -239,20 +238,6 @@ export class NativeWorkbenchSurfaceManager {
     return links.confirmExternalProtocol(this, record, url);
   }
 
-  // The DevTools channel: devtools-channel.ts
-
-  ensureDebuggerAttached(record: NativeWorkbenchSurfaceRecord): Promise<void> {
-    return channel.ensureDebuggerAttached(this, record);
-  }
-  cdpCommand(
-    record: NativeWorkbenchSurfaceRecord,
-    method: string,
-    parameters?: object,
-    beforeSend?: () => void,
-  ): Promise<unknown> {
-    return channel.cdpCommand(this, record, method, parameters, beforeSend);
-  }
-
   // Notes about what is on a page: the files in annotation/
 
   getArtifactAnnotationCapabilities(): Promise<ArtifactAnnotationCapabilities> {
@@ -273,7 +258,7 @@ export class NativeWorkbenchSurfaceManager {
     return picker.cancelAnnotationInteraction(this, record, reason);
   }
   clearAnnotationCandidate(record: NativeWorkbenchSurfaceRecord): void {
-    candidates.clearAnnotationCandidate(this, record);
+    candidates.clearAnnotationCandidate(record);
   }
   showArtifactAnnotationOverlay(
     request: NativeWorkbenchAnnotationOverlayShowRequest,

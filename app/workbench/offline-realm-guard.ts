@@ -1,5 +1,4 @@
 import { recordOf } from "../core/record.ts";
-import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
 /** A page could speak to other computers with them, and no rule for requests would see it. */
@@ -27,31 +26,27 @@ const IS_GUARDED = `${JSON.stringify(WEBRTC_NAMES.slice(0, 5))}.every((name) => 
  * behind, when that is not certain. A frame that the engine gives a process of its own may keep it: there the storage's bounds
  * hold.
  */
-export async function installOfflineRealmGuard(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): Promise<void> {
+export async function installOfflineRealmGuard(record: NativeWorkbenchSurfaceRecord): Promise<void> {
   if (record.offlineRealmGuardInstalled) return;
-  await manager.ensureDebuggerAttached(record);
-  await manager.cdpCommand(record, "Page.enable");
+  await record.channel.attach();
+  await record.channel.command("Page.enable");
   let scriptId: string | null = null;
   try {
     const script = { source: NATIVE_WORKBENCH_OFFLINE_REALM_GUARD, runImmediately: true };
-    const added = await manager.cdpCommand(record, "Page.addScriptToEvaluateOnNewDocument", script);
+    const added = await record.channel.command("Page.addScriptToEvaluateOnNewDocument", script);
     const { identifier } = recordOf(added) ?? {};
     if (typeof identifier === "string" && identifier) scriptId = identifier;
     const question = { expression: IS_GUARDED, returnByValue: true };
-    const answer = await manager.cdpCommand(record, "Runtime.evaluate", question);
+    const answer = await record.channel.command("Runtime.evaluate", question);
     if (recordOf(recordOf(answer)?.result)?.value !== true) {
       throw new Error("The offline browser isolation guard could not disable WebRTC.");
     }
   } catch (error) {
     if (scriptId !== null) {
       const script = { identifier: scriptId };
-      await manager.cdpCommand(record, "Page.removeScriptToEvaluateOnNewDocument", script).catch(() => {});
+      await record.channel.command("Page.removeScriptToEvaluateOnNewDocument", script).catch(() => {});
     }
     throw error;
   }
   record.offlineRealmGuardInstalled = true;
-  record.offlineRealmGuardScriptId = scriptId;
 }

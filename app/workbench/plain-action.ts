@@ -4,7 +4,6 @@ import { findPlace, isReachedAt, type PlainPlace, prepareElement } from "../brow
 import type { BrowserPointer, BrowserPointerUpdate, CurrentCheck } from "../browser/page-driver.ts";
 import { recordOf } from "../core/record.ts";
 import type { BrowserElementAnchor } from "./browser-anchors.ts";
-import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { keyStrokeOf } from "./plain-keys.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
@@ -16,13 +15,12 @@ interface Point {
 
 /** Does one thing on the page, with the user's own kind of input. The cursor follows. */
 export async function performBrowserAction(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   request: ActRequest,
   pointer: BrowserPointer,
   assertCurrent: CurrentCheck,
 ): Promise<object> {
-  const input = new PlainInput(manager, record, pointer, assertCurrent);
+  const input = new PlainInput(record, pointer, assertCurrent);
   const anchor = anchorOf(record, request.ref);
   const point = anchor && (await input.findPlace(anchor));
   const { action, targetRef } = request;
@@ -62,19 +60,12 @@ function unavailable(message: string): DesktopBrowserError {
 
 /** The commands of one action. None goes to another document than the one that the action began with. */
 class PlainInput {
-  readonly #manager: NativeWorkbenchSurfaceManager;
   readonly #record: NativeWorkbenchSurfaceRecord;
   readonly #pointer: BrowserPointer;
   readonly #assertCurrent: CurrentCheck;
   readonly #generation: number;
 
-  constructor(
-    manager: NativeWorkbenchSurfaceManager,
-    record: NativeWorkbenchSurfaceRecord,
-    pointer: BrowserPointer,
-    assertCurrent: CurrentCheck,
-  ) {
-    this.#manager = manager;
+  constructor(record: NativeWorkbenchSurfaceRecord, pointer: BrowserPointer, assertCurrent: CurrentCheck) {
     this.#record = record;
     this.#pointer = pointer;
     this.#assertCurrent = assertCurrent;
@@ -84,7 +75,7 @@ class PlainInput {
   /** `interacts`: the user would lose something if the page were loaded anew. */
   async send(method: string, parameters: object, interacts = true): Promise<unknown> {
     this.#assertDocument("The page navigated before the action completed.");
-    return this.#manager.cdpCommand(this.#record, method, parameters, () => {
+    return this.#record.channel.command(method, parameters, () => {
       this.#assertDocument("The page navigated before the action was sent.");
       if (interacts) this.#record.revisionInteracted = true;
     });
@@ -144,7 +135,7 @@ class PlainInput {
   async #release(method: string, button: object, point: Point): Promise<void> {
     this.show(point, { action: "down", immediate: true });
     try {
-      await this.#manager.cdpCommand(this.#record, method, { type: "mouseReleased", ...button });
+      await this.#record.channel.command(method, { type: "mouseReleased", ...button });
       this.show(point, { action: "click", immediate: true });
     } catch (error) {
       this.show(point, { action: "cancel", immediate: true });
@@ -158,7 +149,7 @@ class PlainInput {
     const { text, ...own } = stroke;
     const typed = text !== undefined && { text, unmodifiedText: text };
     await this.send("Input.dispatchKeyEvent", { type: "keyDown", ...own, ...typed });
-    await this.#manager.cdpCommand(this.#record, "Input.dispatchKeyEvent", { type: "keyUp", ...own });
+    await this.#record.channel.command("Input.dispatchKeyEvent", { type: "keyUp", ...own });
   }
 
   async scroll({ amount, direction }: Extract<ActRequest, { readonly action: "scroll" }>): Promise<void> {

@@ -104,7 +104,7 @@ async function workOnPage(
   assertCurrent: CurrentCheck,
 ): Promise<object> {
   const assertReady = () => {
-    if (record.browserDocumentReady && record.cdpReady) return;
+    if (record.browserDocumentReady && record.channel.isReady) return;
     throw new DesktopBrowserError("PAGE_NOT_READY", "The browser page is still loading or unavailable.");
   };
   assertCurrent();
@@ -116,12 +116,12 @@ async function workOnPage(
   const driver = record.pageDriver;
   const pointer = driver?.pendingDialog ? driver.pointer : await touchBrowserPointer(manager, record);
   if (request.operation === "screenshot") {
-    return pointer.pauseForScreenshot(() => captureBrowserPage(manager, record, assertCurrent));
+    return pointer.pauseForScreenshot(() => captureBrowserPage(record, assertCurrent));
   }
   const result =
     request.operation === "snapshot"
       ? await snapshotBrowser(manager, record, assertCurrent)
-      : await performBrowserAction(manager, record, request, pointer, assertCurrent);
+      : await performBrowserAction(record, request, pointer, assertCurrent);
   assertCurrent();
   return result;
 }

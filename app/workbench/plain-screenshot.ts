@@ -2,7 +2,6 @@ import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
 import type { CurrentCheck } from "../browser/page-driver.ts";
 import { recordOf } from "../core/record.ts";
 import type { Picture } from "../platform/pages.ts";
-import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import type { BrowserScreenshotResult } from "./surface-events.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
@@ -11,14 +10,13 @@ const MAX_BASE64_CHARACTERS = 12 * 1024 * 1024;
 
 /** A picture of the page as it is, also of one that was never on the screen, without showing it. */
 export async function captureBrowserPage(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   assertCurrent: CurrentCheck,
 ): Promise<BrowserScreenshotResult> {
   const generation = record.annotationDocumentGeneration;
   const shown = await record.contents.capture();
   const { height, png, width } =
-    shown.png.length > 0 ? shown : await captureByProtocol(manager, record, assertCurrent);
+    shown.png.length > 0 ? shown : await captureByProtocol(record, assertCurrent);
   assertCurrent();
   if (record.annotationDocumentGeneration !== generation) {
     throw new DesktopBrowserError("PAGE_CHANGED", "The page navigated during capture.");
@@ -31,12 +29,11 @@ export async function captureBrowserPage(
 }
 
 async function captureByProtocol(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   assertCurrent: CurrentCheck,
 ): Promise<Picture> {
   const parameters = { format: "png", captureBeyondViewport: false };
-  const answer = await manager.cdpCommand(record, "Page.captureScreenshot", parameters, assertCurrent);
+  const answer = await record.channel.command("Page.captureScreenshot", parameters, assertCurrent);
   const data = recordOf(answer)?.data;
   const isUsable = typeof data === "string" && data.length <= MAX_BASE64_CHARACTERS;
   const png = Buffer.from(isUsable ? data : "", "base64");

@@ -34,20 +34,20 @@ export async function snapshotBrowser(
   record: NativeWorkbenchSurfaceRecord,
   assertCurrent: CurrentCheck,
 ): Promise<BrowserPlainSnapshot> {
-  invalidateBrowserAnchors(manager, record);
+  invalidateBrowserAnchors(record);
   const documentGeneration = record.annotationDocumentGeneration;
   const objectGroup = `pellowmarsh-browser-${randomUUID()}`;
   record.browserObjectGroup = objectGroup;
-  const { rootObjectId } = await browserRoot(manager, record, objectGroup);
+  const { rootObjectId } = await browserRoot(record, objectGroup);
   const call = async (objectId: string, work: object, returnByValue: boolean) => {
     const own = { objectId, functionDeclaration: `${work}`, returnByValue, objectGroup, silent: true };
-    return recordOf(recordOf(await manager.cdpCommand(record, "Runtime.callFunctionOn", own))?.result);
+    return recordOf(recordOf(await record.channel.command("Runtime.callFunctionOn", own))?.result);
   };
   const listId = (await call(rootObjectId, findElements, false))?.objectId;
   if (typeof listId !== "string") {
     throw new DesktopBrowserError("SNAPSHOT_FAILED", "The browser snapshot is unavailable.");
   }
-  const objectIds = await elementsOf(manager, record, listId);
+  const objectIds = await elementsOf(record, listId);
   const page = (await call(listId, describeElements, true))?.value as PlainDescription | undefined;
   assertCurrent();
   if (record.annotationDocumentGeneration !== documentGeneration) {
@@ -75,12 +75,11 @@ export async function snapshotBrowser(
 
 /** The remote objects in a list of the page, by their place there. */
 async function elementsOf(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   objectId: string,
 ): Promise<Map<number, string>> {
   const parameters = { objectId, ownProperties: true };
-  const { result } = recordOf(await manager.cdpCommand(record, "Runtime.getProperties", parameters)) ?? {};
+  const { result } = recordOf(await record.channel.command("Runtime.getProperties", parameters)) ?? {};
   const found = new Map<number, string>();
   for (const property of Array.isArray(result) ? result : []) {
     const { name, value } = recordOf(property) ?? {};

@@ -30,7 +30,7 @@ export async function configureV2Session(
   const { pdfViewer } = manager.options.platform.storages;
   manager.pdfPolicies.set(previewSession, new NativeWorkbenchPdfResourcePolicy(pdfViewer));
   if (owner.mode === "offline") {
-    await installOfflineRealmGuard(manager, owner);
+    await installOfflineRealmGuard(owner);
     owner.contents.limitWebRtc();
     if (owner.expectedOrigin !== null) await previewSession.confineTo(owner.expectedOrigin);
   }

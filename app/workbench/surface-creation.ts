@@ -7,7 +7,6 @@ import type { LoadError, PageOffer, PageOptions } from "../platform/pages.ts";
 import type { Storage } from "../platform/storage.ts";
 import type { View } from "../platform/views.ts";
 import type { AppWindow } from "../platform/windows.ts";
-import { initializeAnnotationCdp } from "./annotation/annotation-picker.ts";
 import { preparePageDriver } from "./browser-automation.ts";
 import { loadBrowserDocument } from "./browser-document.ts";
 import { browserRecord } from "./browser-targets.ts";
@@ -229,9 +228,8 @@ async function openChannel(
   record: NativeWorkbenchSurfaceRecord,
 ): Promise<void> {
   try {
-    await initializeAnnotationCdp(manager, record);
+    await record.channel.open();
   } catch (error) {
-    record.cdpReady = false;
     const reason = messageOf(error).slice(0, 200);
     manager.emit(record, "blocked-action", { action: "annotation-picker", reason });
   }

@@ -3,7 +3,6 @@ import { BROWSER_BLANK_URL } from "../browser/browser-action-contract.ts";
 import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
 import type { WindowAnswer, WindowRequest } from "../platform/pages.ts";
 import type { View } from "../platform/views.ts";
-import { initializeAnnotationCdp } from "./annotation/annotation-picker.ts";
 import { preparePageDriver } from "./browser-automation.ts";
 import { loadBrowserDocument } from "./browser-document.ts";
 import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
@@ -93,14 +92,14 @@ function adoptPopup(
   setImmediate(async () => {
     if (!manager.isCurrent(popup)) return;
     try {
-      await initializeAnnotationCdp(manager, popup);
+      await popup.channel.open();
       prepareHiddenDocument(manager, popup);
       const assertOpen = () => {
         if (popup.disposed) throw new DesktopBrowserError("TARGET_NOT_FOUND", "The popup closed.");
       };
       if (pageDriver && !popup.disposed) await preparePageDriver(manager, popup, assertOpen);
     } catch {
-      popup.cdpReady = false;
+      popup.channel.giveUp();
     }
     if (offer.loads || !manager.isCurrent(popup)) return;
     const load = loadBrowserDocument(manager, popup, url, { ...(request && { request }) });

@@ -9,6 +9,7 @@ import type { AppWindow } from "../platform/windows.ts";
 import type { NativeWorkbenchAnnotationCandidate } from "./annotation/annotation-candidate.ts";
 import type { BrowserElementAnchor } from "./browser-anchors.ts";
 import type { BrowserNavigationOwner } from "./browser-load.ts";
+import { DevToolsChannel } from "./devtools-channel.ts";
 import { DocumentReports } from "./document-reports.ts";
 import { LastPress } from "./last-press.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
@@ -203,13 +204,8 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   /** Every change of the picker raises it, and so ends those that are still under way. */
   annotationPickerEpoch = 0;
 
-  // The DevTools channel
+  readonly channel: DevToolsChannel;
   offlineRealmGuardInstalled = false;
-  offlineRealmGuardScriptId: string | null = null;
-  cdpQueue: Promise<unknown> = Promise.resolve();
-  /** Attached, with the domains that annotation and the agent need. */
-  cdpReady = false;
-  debuggerExpectedDetach = false;
 
   constructor(manager: NativeWorkbenchSurfaceManager, identity: SurfaceIdentity, documentUrl: string) {
     this.manager = manager;
@@ -231,5 +227,6 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
     this.lastPress = new LastPress(this);
     this.logins = new SiteLogins(this);
     this.permissions = new SurfacePermissions(this);
+    this.channel = new DevToolsChannel(this);
   }
 }

@@ -127,10 +127,7 @@ export function destroyRecord(
   record.removeZoomShortcuts();
   view.isVisible = false;
   owner.removeView(view);
-  if (contents.devTools.isAttached) {
-    record.debuggerExpectedDetach = true;
-    contents.devTools.detach();
-  }
+  record.channel.close();
   contents.close({ askPage: false });
   // A page whose close failed keeps its slot until it is really gone.
   releaseReservationAfterDestruction(resourceReservation, contents);
@@ -195,7 +192,7 @@ export function failRecord<T extends "error" | "crashed" | "unresponsive">(
   record.crashed = true;
   record.visibleRequested = false;
   setPhysicalVisibility(manager, record, false);
-  invalidateBrowserAnchors(manager, record);
+  invalidateBrowserAnchors(record);
   // Whoever hears of it may ask for a new surface at once, and must not find this one.
   manager.destroyRecord(record);
   manager.dispatchEvent(record, type, ...detail);

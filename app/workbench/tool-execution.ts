@@ -39,7 +39,7 @@ export async function executeBrowserMcp(
 
 function listEntry(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): object {
   const description = describeBrowserRecord(manager, record);
-  const isWaiting = description.pageState === "ready" && !record.cdpReady;
+  const isWaiting = description.pageState === "ready" && !record.channel.isReady;
   const dialog = record.pageDriver?.pendingDialog;
   return {
     ...description,
@@ -266,13 +266,13 @@ class ToolExecution {
   }
 
   #assertDocument(): void {
-    const { browserDocumentReady, browserDownloadedDocument, cdpReady, targetRef } = this.#record;
+    const { browserDocumentReady, browserDownloadedDocument, channel, targetRef } = this.#record;
     const { operation } = this.#request;
     if (this.#record.browserNavigationError) {
       if (operation === "tab") showInControlUi(this.#manager, this.#record);
       throw browserNavigationFailure(this.#record, operation);
     }
-    if (browserDocumentReady && cdpReady) return;
+    if (browserDocumentReady && channel.isReady) return;
     const isDownload = !browserDocumentReady && browserDownloadedDocument !== undefined;
     const message = isDownload
       ? "A download was started in this tab. Open a web page to read its document."

@@ -73,7 +73,7 @@ export function auditAnnotationPicker(
       webContentsId: record.contentsId,
       current: manager.isCurrent(record),
       visible: record.view.isVisible,
-      cdpReady: record.cdpReady && record.contents.devTools.isAttached,
+      cdpReady: record.channel.isReady,
     });
   } catch {
     // A log that fails must not end what the user does.

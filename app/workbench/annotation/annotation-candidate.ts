@@ -33,19 +33,16 @@ export interface NativeWorkbenchAnnotationCandidate {
   geometryRefreshPending: boolean;
 }
 
-export function clearAnnotationCandidate(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): void {
+export function clearAnnotationCandidate(record: NativeWorkbenchSurfaceRecord): void {
   const { annotationCandidate: candidate, contents } = record;
   record.annotationCandidate = null;
   if (!candidate) return;
   stopAnnotationGeometryWatcher(candidate);
   if (!contents.devTools.isAttached) return;
   const { objectGroup } = candidate;
-  manager.cdpCommand(record, "Runtime.releaseObjectGroup", { objectGroup }).catch(() => {});
+  record.channel.command("Runtime.releaseObjectGroup", { objectGroup }).catch(() => {});
   // The mark stays on the element even when its object has gone. A picker that is armed is not harmed by this.
-  manager.cdpCommand(record, "Overlay.hideHighlight").catch(() => {});
+  record.channel.command("Overlay.hideHighlight").catch(() => {});
 }
 
 /** Before the editor opens: fails unless it is the same element in the same place of the document. */
@@ -90,7 +87,7 @@ async function readElement(
     isActiveAnnotationRecord(manager, record);
   if (!isCurrent) throw new Error("The selected preview element is stale or unavailable.");
   const answer = recordOf(
-    await manager.cdpCommand(record, "Runtime.callFunctionOn", {
+    await record.channel.command("Runtime.callFunctionOn", {
       objectId: candidate.objectId,
       objectGroup: candidate.objectGroup,
       functionDeclaration: read,

@@ -34,7 +34,6 @@ import {
   beginPickerTransition,
   endAnnotationFallback,
   isActiveAnnotationRecord,
-  isInspectorReady,
   NATIVE_WORKBENCH_ANNOTATION_HIGHLIGHT_CONFIG,
 } from "./annotation-picker.ts";
 import {
@@ -121,7 +120,7 @@ async function open(
     await overlay.ready;
     assertUnchanged();
     own = bind(manager, overlay, record, request);
-    await highlight(manager, record, candidate);
+    await highlight(record, candidate);
     assertUnchanged(overlay.binding === own);
     presentAnnotationOverlay(manager, overlay, annotationOverlayBounds(manager, record, candidate), false);
     endAnnotationFallback(manager, record);
@@ -142,12 +141,11 @@ async function open(
 }
 
 async function highlight(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   { objectId }: NativeWorkbenchAnnotationCandidate,
 ): Promise<void> {
   const highlightConfig = NATIVE_WORKBENCH_ANNOTATION_HIGHLIGHT_CONFIG;
-  await manager.cdpCommand(record, "Overlay.highlightNode", { objectId, highlightConfig });
+  await record.channel.command("Overlay.highlightNode", { objectId, highlightConfig });
 }
 
 /** Gives the view to this note, whichever it had before. */
@@ -299,7 +297,7 @@ async function closeAndRearm(
   const canRearm =
     binding &&
     candidate?.documentGeneration === record.annotationDocumentGeneration &&
-    isInspectorReady(record) &&
+    record.channel.isReady &&
     isActiveAnnotationRecord(manager, record) &&
     record.rect;
   if (!canRearm) return unavailable("The trusted annotation editor cannot rearm the picker.");
@@ -322,7 +320,7 @@ async function closeAndRearm(
   if (manager.isCurrent(record) && isStillOpen && record.annotationCandidate === candidate) {
     startAnnotationGeometryWatcher(manager, record, candidate);
     // The picker has taken the mark of the element that the user still writes about.
-    highlight(manager, record, candidate).catch(() => {});
+    highlight(record, candidate).catch(() => {});
   }
   if (!result.ok) return result;
   auditAnnotationPicker(manager, record, "cancelled", "cancelled", "superseded", startedAt);

@@ -44,12 +44,12 @@ export async function focusAnnotation(
   const objectGroup = `pellowmarsh-focus-${randomUUID()}`;
   /** Asks right before the page is touched, and again once it has answered. */
   const command = async (method: string, parameters: object) => {
-    const answer = recordOf(await manager.cdpCommand(record, method, parameters, assertCurrent));
+    const answer = recordOf(await record.channel.command(method, parameters, assertCurrent));
     assertCurrent();
     return answer ?? {};
   };
   try {
-    const { rootObjectId } = await browserRoot(manager, record, objectGroup);
+    const { rootObjectId } = await browserRoot(record, objectGroup);
     assertCurrent();
     const { exceptionDetails, result } = await command("Runtime.callFunctionOn", {
       ...{ objectId: rootObjectId, objectGroup, functionDeclaration: FIND_ONLY_MATCH },
@@ -65,26 +65,23 @@ export async function focusAnnotation(
       ...{ objectId, objectGroup, functionDeclaration: NATIVE_WORKBENCH_ANNOTATION_SCROLL_FUNCTION },
       ...{ returnByValue: true, silent: true },
     });
-    await clearAnnotationFocusHighlight(manager, record);
+    await clearAnnotationFocusHighlight(record);
     assertCurrent();
     const highlightConfig = NATIVE_WORKBENCH_ANNOTATION_HIGHLIGHT_CONFIG;
     await command("Overlay.highlightNode", { backendNodeId, highlightConfig });
     // Another one, which began at the same time, may have set it just now.
     stopFocusTimer(record);
-    const clear = () => clearAnnotationFocusHighlight(manager, record);
+    const clear = () => clearAnnotationFocusHighlight(record);
     record.annotationFocusTimer = manager.options.clock.after(HIGHLIGHT_TIME_MS, clear);
     return { ok: true, targetRef };
   } finally {
-    await manager.cdpCommand(record, "Runtime.releaseObjectGroup", { objectGroup }).catch(() => {});
+    await record.channel.command("Runtime.releaseObjectGroup", { objectGroup }).catch(() => {});
   }
 }
 
-async function clearAnnotationFocusHighlight(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): Promise<void> {
+async function clearAnnotationFocusHighlight(record: NativeWorkbenchSurfaceRecord): Promise<void> {
   stopFocusTimer(record);
-  if (record.cdpReady) await manager.cdpCommand(record, "Overlay.hideHighlight").catch(() => {});
+  if (record.channel.isReady) await record.channel.command("Overlay.hideHighlight").catch(() => {});
 }
 
 /** Only previews have pages that are called by a path. */

@@ -54,23 +54,8 @@ export function beginPickerTransition(
 
 const INSPECTOR_UNAVAILABLE = "The isolated DOM inspector is unavailable.";
 
-export function isInspectorReady({ cdpReady, contents }: NativeWorkbenchSurfaceRecord): boolean {
-  return cdpReady && contents.devTools.isAttached;
-}
-
 export function annotationFailure(code: string, message: string): NativeWorkbenchResult {
   return { ok: false, code, retryable: true, message };
-}
-
-/** Opens the surface's DevTools channel, and there what annotation and the agent need. */
-export async function initializeAnnotationCdp(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): Promise<void> {
-  await manager.ensureDebuggerAttached(record);
-  for (const domain of ["Page", "Runtime", "DOM", "Overlay"])
-    await manager.cdpCommand(record, `${domain}.enable`);
-  record.cdpReady = true;
 }
 
 /** It is the page that the user sees, or would see if the window could show it. */
@@ -102,7 +87,7 @@ export async function getArtifactAnnotationCapabilities(
     ...(reason !== undefined && { reason }),
   });
   if (!record) return answer(false, "No active browser page is available.");
-  if (!isInspectorReady(record)) return answer(false, INSPECTOR_UNAVAILABLE);
+  if (!record.channel.isReady) return answer(false, INSPECTOR_UNAVAILABLE);
   const overlay = annotationOverlayForOwner(manager, record.owner);
   const hasLoaded = await overlay.ready.then(
     () => true,
@@ -129,7 +114,7 @@ export async function setArtifactAnnotationMode(
     if (failure !== null) return annotationFailure("ANNOTATION_BUSY", failure);
     return { ok: true, pickerEpoch: record.annotationPickerEpoch };
   }
-  if (!isInspectorReady(record)) return annotationFailure("ANNOTATION_UNAVAILABLE", INSPECTOR_UNAVAILABLE);
+  if (!record.channel.isReady) return annotationFailure("ANNOTATION_UNAVAILABLE", INSPECTOR_UNAVAILABLE);
   if (manager.activeAnnotationOverlayBinding(record)) {
     const message = "Finish the current annotation before choosing another element.";
     return annotationFailure("ANNOTATION_BUSY", message);
@@ -167,7 +152,7 @@ export async function armAnnotationPicker(
 
   auditAnnotationPicker(manager, record, "arm-start", "started", "requested", startedAt);
   record.annotationPickerActive = false;
-  const resetFailure = await clearAnnotationInspectState(manager, record, true);
+  const resetFailure = await clearAnnotationInspectState(record, true);
   if (!annotationPickerTransitionIsCurrent(manager, record, transition)) return superseded();
   if (resetFailure !== null) {
     auditAnnotationPicker(manager, record, "failed", "failed", "reset-failed", startedAt);
@@ -177,7 +162,7 @@ export async function armAnnotationPicker(
   // Before the command, as the engine may report a click before it has answered.
   record.annotationPickerActive = true;
   try {
-    await manager.cdpCommand(record, "Overlay.setInspectMode", {
+    await record.channel.command("Overlay.setInspectMode", {
       mode: "searchForNode",
       highlightConfig: NATIVE_WORKBENCH_ANNOTATION_HIGHLIGHT_CONFIG,
     });
@@ -185,7 +170,7 @@ export async function armAnnotationPicker(
     let message = messageOf(error);
     if (isNewest()) {
       record.annotationPickerActive = false;
-      const cleanupFailure = await clearAnnotationInspectState(manager, record, true);
+      const cleanupFailure = await clearAnnotationInspectState(record, true);
       if (cleanupFailure !== null) message += ` ${cleanupFailure}`;
     }
     auditAnnotationPicker(manager, record, "failed", "failed", "activate-failed", startedAt);
@@ -195,7 +180,7 @@ export async function armAnnotationPicker(
     // An overtaken transition would switch off the picker of its successor.
     if (isNewest()) {
       record.annotationPickerActive = false;
-      await clearAnnotationInspectState(manager, record, true);
+      await clearAnnotationInspectState(record, true);
     }
     return superseded();
   }
@@ -215,14 +200,13 @@ export function annotationPickerTransitionIsCurrent(
     isActiveAnnotationRecord(manager, record) &&
     record.rect !== null &&
     ownerCanShowSurfaces(manager, record.owner) &&
-    isInspectorReady(record) &&
+    record.channel.isReady &&
     (binding === null || manager.activeAnnotationOverlayBinding(record) === binding)
   );
 }
 
 /** Answers what went wrong with switching the inspect mode off, or null. */
 export async function clearAnnotationInspectState(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   inspectModeMayBeActive: boolean,
 ): Promise<string | null> {
@@ -232,7 +216,7 @@ export async function clearAnnotationInspectState(
   let failure: string | null = null;
   if (inspectModeMayBeActive) {
     try {
-      await manager.cdpCommand(record, "Overlay.setInspectMode", {
+      await record.channel.command("Overlay.setInspectMode", {
         mode: "none",
         highlightConfig: NATIVE_WORKBENCH_ANNOTATION_HIGHLIGHT_CONFIG,
       });
@@ -243,7 +227,7 @@ export async function clearAnnotationInspectState(
       }
     }
   }
-  await manager.cdpCommand(record, "Overlay.hideHighlight").catch(() => {});
+  await record.channel.command("Overlay.hideHighlight").catch(() => {});
   return failure;
 }
 
@@ -272,7 +256,7 @@ export async function cancelAnnotationInteraction(
   if (reason === "surface-hidden" || reason === "surface-closed") record.annotationFallbackActive = false;
   else endAnnotationFallback(manager, record);
 
-  const failure = await clearAnnotationInspectState(manager, record, wasActive);
+  const failure = await clearAnnotationInspectState(record, wasActive);
   if (isNewest()) {
     const mayStillPick = failure !== null && !record.disposed && !record.crashed;
     if (mayStillPick && record.contents.devTools.isAttached) record.annotationPickerActive = true;

@@ -36,14 +36,14 @@ export async function handleAnnotationNodeSelected(
   const objectGroup = `pellowmarsh-annotation-${randomUUID()}`;
   try {
     // The engine has left its inspect mode by itself.
-    await clearAnnotationInspectState(manager, record, false);
-    const picked = await inspectNode(manager, record, backendNodeId, objectGroup);
+    await clearAnnotationInspectState(record, false);
+    const picked = await inspectNode(record, backendNodeId, objectGroup);
     take(manager, record, transition, picked, objectGroup);
   } catch (error) {
     await reject(manager, record, transition, messageOf(error));
   } finally {
     if (record.annotationCandidate?.objectGroup !== objectGroup) {
-      manager.cdpCommand(record, "Runtime.releaseObjectGroup", { objectGroup }).catch(() => {});
+      record.channel.command("Runtime.releaseObjectGroup", { objectGroup }).catch(() => {});
     }
   }
 }
@@ -54,13 +54,12 @@ interface PickedElement {
 }
 
 async function inspectNode(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   backendNodeId: number,
   objectGroup: string,
 ): Promise<PickedElement> {
   const command = async (method: string, parameters?: object) =>
-    recordOf(await manager.cdpCommand(record, method, parameters)) ?? {};
+    recordOf(await record.channel.command(method, parameters)) ?? {};
   const call = (objectId: string, functionDeclaration: string, returnByValue: boolean) => {
     const own = {
       objectId,
