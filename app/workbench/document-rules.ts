@@ -48,7 +48,7 @@ function leaveDocument(record: NativeWorkbenchSurfaceRecord, url: string): void 
   const { browserNavigationOwner: owner } = record;
   record.browserDownloadNavigation = undefined;
   record.browserDownloadedDocument = undefined;
-  record.revisionInteracted = false;
+  record.workingPreview.documentLeft();
   // The start of our own load, once. A page may go to the very same address by itself afterwards.
   if (owner && !owner.started && owner.url === (browserDocumentUrl(url) ?? url)) {
     owner.started = true;

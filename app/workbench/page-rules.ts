@@ -34,9 +34,6 @@ export function configurePageContents(
   page.loadFinished.listen(() => documents.loadFinished(manager, record));
   page.loadFailed.listen((event) => documents.loadFailed(manager, record, event));
 
-  page.pressed.listen(() => {
-    record.revisionInteracted = true;
-  });
   page.keyPressed.listen((press) => keyPressed(manager, record, press));
 
   page.rendererGone.listen(({ reason }) => failRecord(manager, record, "crashed", { reason }));

@@ -77,7 +77,7 @@ class PlainInput {
     this.#assertDocument("The page navigated before the action completed.");
     return this.#record.channel.command(method, parameters, () => {
       this.#assertDocument("The page navigated before the action was sent.");
-      if (interacts) this.#record.revisionInteracted = true;
+      if (interacts) this.#record.workingPreview.noteWork();
     });
   }
 

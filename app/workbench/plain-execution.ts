@@ -13,7 +13,6 @@ import { snapshotBrowser } from "./plain-snapshot.ts";
 import type { BrowserScreenshotResult } from "./surface-events.ts";
 import { navigateSurface } from "./surface-navigation.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
-import { checkWorkingPreview } from "./working-preview.ts";
 
 /**
  * Runs what comes over the plain route: simple requests, on browser tabs and artifact previews, without the page driver. Opening
@@ -110,7 +109,7 @@ async function workOnPage(
   assertCurrent();
   if (record.browserNavigationError) throw browserNavigationFailure(record, request.operation);
   assertReady();
-  await checkWorkingPreview(manager, record, { background: false, assertCurrent, signal });
+  await record.workingPreview.check({ background: false, assertCurrent, signal });
   assertCurrent();
   assertReady();
   const driver = record.pageDriver;

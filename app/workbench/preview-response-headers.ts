@@ -58,7 +58,7 @@ function isDocumentOf(
 function noteRevision(owner: NativeWorkbenchSurfaceRecord, { headers, kind, status, url }: Response): void {
   const isOwn = owner.kind === "artifact-preview" && kind === "mainFrame" && url === owner.documentUrl;
   if (!isOwn || status !== 200 || joined(headers, "x-pellowmarsh-working-preview") !== "1") return;
-  owner.revisionLast = joined(headers, "etag");
+  owner.workingPreview.noteRevision(joined(headers, "etag"));
 }
 
 function isPdf(headers: Headers | null): boolean {

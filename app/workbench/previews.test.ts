@@ -4,7 +4,6 @@ import type { MemoryStorage } from "../../hosts/memory/storage.ts";
 import type { RequestKind, StorageRequest, StorageRules } from "../platform/storage.ts";
 import { ownerOf } from "./managed-download.ts";
 import { GATEWAY, PREVIEW, SITE, settle, TestWorkbench } from "./testing.ts";
-import { checkWorkingPreview } from "./working-preview.ts";
 
 const WITHOUT_WEBRTC = { result: { value: true } };
 
@@ -221,7 +220,7 @@ describe("a working copy", () => {
     await bench.clock.advance(5000);
     expect(reloads()).toBe(1);
     const asked = { background: false, assertCurrent: () => {} };
-    const check = () => checkWorkingPreview(bench.manager, bench.record("preview"), asked);
+    const check = () => bench.record("preview").workingPreview.check(asked);
     await expect(check()).rejects.toMatchObject({ code: "REFRESH_DEFERRED" });
     await bench.manager.navigateSurfaceFromControlUi({ version: 2, surfaceId: "preview", action: "reload" });
     revision = "4";
@@ -255,7 +254,7 @@ describe("a working copy", () => {
   it("holds up an agent that would act on an old one", async () => {
     await bench.createPreview();
     const check = () =>
-      checkWorkingPreview(bench.manager, bench.record("preview"), {
+      bench.record("preview").workingPreview.check({
         background: false,
         assertCurrent: () => {},
       });

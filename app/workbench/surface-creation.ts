@@ -29,7 +29,6 @@ import {
   type WorkbenchResourceKind,
   type WorkbenchResourceReservation,
 } from "./workbench-resource-budget.ts";
-import { watchWorkingPreview } from "./working-preview.ts";
 
 export interface CreateOptions {
   /** Ends the first load: the agent's time is over. */
@@ -210,7 +209,7 @@ async function bringUp(
     return { ok: false, message: "The native Workbench surface was closed." };
   }
   if (kind === "artifact-preview") {
-    await watchWorkingPreview(manager, record);
+    await record.workingPreview.watch();
     if (!manager.isCurrent(record)) return { ok: false, message: "The browser page was closed." };
   }
   record.resourceReservation.setPhase("resident");

@@ -10,7 +10,6 @@ import type { NativeWorkbenchSurfaceRectRequest } from "./native-workbench-surfa
 import type { NativeWorkbenchResult } from "./surface-events.ts";
 import { clampNativeWorkbenchSurfaceRect, nativeWorkbenchCssRectToDip } from "./surface-geometry.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
-import { updateWorkingPreviewVisibility } from "./working-preview.ts";
 
 const GONE: NativeWorkbenchResult = {
   ok: false,
@@ -71,7 +70,7 @@ function hideRecord(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbe
   const { annotationCandidate, annotationFallbackActive, annotationPickerActive } = record;
   const isAnnotated = annotationPickerActive || annotationCandidate !== null || annotationFallbackActive;
   // The Control UI still saves what was being written about this document.
-  if (isAnnotated) record.revisionInteracted = true;
+  if (isAnnotated) record.workingPreview.noteWork();
   // All others are hidden again whenever the shown surface moves.
   if (isAnnotated || manager.activeSurfaceId === record.id) {
     manager.cancelAnnotationInteraction(record, "surface-hidden");
@@ -108,7 +107,7 @@ export function setSurfaceVisibility(
   }
   view.isVisible = isShown;
   pointer?.sync();
-  updateWorkingPreviewVisibility(manager, record, isShown);
+  record.workingPreview.setVisible(isShown);
 }
 
 export function ownerCanShowSurfaces(

@@ -20,6 +20,7 @@ import type { SurfaceRect } from "./surface-geometry.ts";
 import { SurfacePermissions } from "./surface-permissions.ts";
 import type { BrowserCloseWatchdog } from "./tab-close.ts";
 import type { WorkbenchResourceReservation } from "./workbench-resource-budget.ts";
+import { WorkingPreview } from "./working-preview.ts";
 
 /** Lent by a tab for one attempt, and worth nothing once that is over. */
 export interface BrowserDownloadGrant {
@@ -177,19 +178,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   isAskingAboutLink = false;
   readonly lastPress: LastPress;
 
-  // The revisions of a working preview
-  revisionTimer: (() => void) | null = null;
-  revisionRequest: AbortController | null = null;
-  revisionRequestBackground = false;
-  revisionCheckQueued = false;
-  revisionWatching = false;
-  revisionVisible = false;
-  revisionEpoch = 0;
-  revisionKind: "unknown" | "working" | "immutable" = "unknown";
-  /** Of the document that the page shows. */
-  revisionLast: string | null = null;
-  /** Somebody works in this document: it must not be reloaded under their hands. */
-  revisionInteracted = false;
+  readonly workingPreview: WorkingPreview;
 
   // Annotation
   /** The element that the user has picked. */
@@ -227,6 +216,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
     this.lastPress = new LastPress(this);
     this.logins = new SiteLogins(this);
     this.permissions = new SurfacePermissions(this);
+    this.workingPreview = new WorkingPreview(this);
     this.channel = new DevToolsChannel(this);
   }
 }

@@ -9,7 +9,6 @@ import { leaveBrowserFullscreen, setPhysicalVisibility } from "./surface-placeme
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 import { requestBrowserClose } from "./tab-close.ts";
 import type { WorkbenchResourceReservation } from "./workbench-resource-budget.ts";
-import { stopWorkingPreview } from "./working-preview.ts";
 
 /** A page that is not asked closes within some milliseconds. */
 const CLOSING_TIME_MS = 2000;
@@ -120,7 +119,7 @@ export function destroyRecord(
   record.pointer?.dispose();
   record.pageDriver?.dispose().catch(() => {});
   record.pageDriver = undefined;
-  stopWorkingPreview(record);
+  record.workingPreview.stop();
   record.visibleRequested = false;
   record.permissions.rejectPending();
   record.logins.cancel();
