@@ -273,6 +273,27 @@ export function restoreBrowserDocumentAfterAbortedNavigation(
   return isBack;
 }
 
+/** The answer to the present navigation is a file, and no document will come. */
+export function noteDownloadNavigation(
+  record: NativeWorkbenchSurfaceRecord,
+  url: string,
+  isCapturedPdf: boolean,
+): void {
+  record.browserDownloadNavigation = { url, generation: record.browserNavigationGeneration };
+  if (isCapturedPdf) record.browserCapturedPdfNavigation = true;
+}
+
+/** A tab without a document to go back to stands for the file. */
+export function showDownloadedDocument(
+  record: NativeWorkbenchSurfaceRecord,
+  file: NonNullable<NativeWorkbenchSurfaceRecord["browserDownloadedDocument"]>,
+): void {
+  if (record.initialDocumentCommitted && !record.browserPreviousDocument?.error) return;
+  record.browserDownloadedDocument = file;
+  record.browserDocumentReady = false;
+  record.browserNavigationError = undefined;
+}
+
 /**
  * A navigation has become a download. Several events may find the page back on its previous document; the first that does
  * completes the step.

@@ -181,10 +181,7 @@ export function loadFinished(
 }
 
 /** The document is there, and the user and the agent may work in it. */
-export function publishReady(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): void {
+function publishReady(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
   if (!manager.isCurrent(record) || record.contents.isDestroyed) return;
   if (record.browserNavigationStopped || record.browserNavigationError) return;
   if (record.version > 1) record.browserDocumentReady = true;
@@ -194,6 +191,27 @@ export function publishReady(
   manager.emit(record, "ready");
   manager.emitNavigationState(record);
   manager.emitBrowserFindState(record);
+}
+
+/**
+ * Before a new document has come, a stop ends the navigation. After that the page stays as far as it has come: the engine
+ * keeps it, and what it still waited for will not arrive.
+ */
+export function stopNavigation(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): undefined {
+  const { browserNavigationOwner, contents } = record;
+  const isThere = !record.browserPreviousDocument && record.initialDocumentCommitted;
+  if (!isThere) {
+    browserNavigationOwner?.supersede();
+    if (contents.isLoading || !record.browserDocumentReady) {
+      record.browserNavigationStopped = true;
+      record.browserDocumentReady = false;
+    }
+  } else browserNavigationOwner?.finish();
+  contents.stop();
+  if (isThere && !record.browserDocumentReady) publishReady(manager, record);
 }
 
 export function loadFailed(

@@ -1,4 +1,5 @@
 import type { Headers, StorageRules } from "../platform/storage.ts";
+import { noteDownloadNavigation } from "./browser-document.ts";
 import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
 import { managedDownloadOwner } from "./managed-download.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
@@ -22,12 +23,10 @@ export function previewResponseHeaders(
     const [disposition = ""] = valuesOf(headers, "content-disposition");
     const isCaptured = managedDownloadOwner(manager, record) !== null && isPdf(headers);
     if (isCaptured || /^\s*attachment\s*(?:;|$)/i.test(disposition)) {
-      const { browserNavigationGeneration: generation } = record;
-      record.browserDownloadNavigation = { url: response.url, generation };
+      noteDownloadNavigation(record, response.url, isCaptured);
     }
     if (isCaptured) {
       // The agent wants the file, and gets it as a download under its own name.
-      record.browserCapturedPdfNavigation = true;
       const asFile = /^\s*(?:inline|attachment)\s*(?=;|$)/i;
       const value = asFile.test(disposition) ? disposition.replace(asFile, "attachment") : "attachment";
       return replaceResponseHeader(headers, "Content-Disposition", value);

@@ -6,7 +6,7 @@ import {
   loadBrowserDocument,
   restoreBrowserDocumentAfterAbortedNavigation,
 } from "./browser-document.ts";
-import { publishReady } from "./document-rules.ts";
+import { stopNavigation } from "./document-rules.ts";
 import { reportPrivilegedGatewayBlock, v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import type {
@@ -102,7 +102,7 @@ async function run(
     case "reload":
       return reload(manager, record, options);
     case "stop":
-      return stop(manager, record);
+      return stopNavigation(manager, record);
     case "open-external":
       return manager.options.platform.fileManager.openLink(url).then(() => undefined);
     case "find":
@@ -165,24 +165,6 @@ async function reload(
     url,
     isShown ? { reload: true, ignoreCache, signal } : { signal },
   );
-}
-
-/**
- * Before a new document has come, a stop ends the navigation. After that the page stays as far as it has come: the engine
- * keeps it, and what it still waited for will not arrive.
- */
-function stop(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): undefined {
-  const { browserNavigationOwner, contents } = record;
-  const isThere = !record.browserPreviousDocument && record.initialDocumentCommitted;
-  if (!isThere) {
-    browserNavigationOwner?.supersede();
-    if (contents.isLoading || !record.browserDocumentReady) {
-      record.browserNavigationStopped = true;
-      record.browserDocumentReady = false;
-    }
-  } else browserNavigationOwner?.finish();
-  contents.stop();
-  if (isThere && !record.browserDocumentReady) publishReady(manager, record);
 }
 
 function endFind(record: NativeWorkbenchSurfaceRecord): void {

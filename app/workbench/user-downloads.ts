@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { DownloadItem } from "../platform/storage.ts";
-import { restoreBrowserDocumentAfterDownload } from "./browser-document.ts";
+import { restoreBrowserDocumentAfterDownload, showDownloadedDocument } from "./browser-document.ts";
 import type { BrowserNavigationOwner } from "./browser-load.ts";
 import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
 import { managedDownloadOwner } from "./managed-download.ts";
@@ -45,7 +45,7 @@ export function startDownload(
   }
   if (lender) {
     lender.acceptDownload();
-    takeDocumentsPlace(record, receipt, item);
+    showDownloadedDocument(record, { url: receipt.url, name: item.fileName });
   }
   if (receipt) confirmReceipt(manager, record, receipt, item);
   if (agent && manager.options.browser.downloads.capture(agent, item)) return;
@@ -84,18 +84,6 @@ function lentGesture(
   if (!load?.manualDownload || !load.started || load.cancelled || browserNavigationStopped) return null;
   const isAllowed = item.chain.every((address) => v2TopLevelNavigationAllowed(manager, record, address));
   return isAllowed && cameBy(item, load.url) ? load : null;
-}
-
-/** A tab without a document to go back to stands for the file. */
-function takeDocumentsPlace(
-  record: NativeWorkbenchSurfaceRecord,
-  { url }: BrowserDownloadNavigation,
-  { fileName: name }: DownloadItem,
-): void {
-  if (record.initialDocumentCommitted && !record.browserPreviousDocument?.error) return;
-  record.browserDownloadedDocument = { url, name };
-  record.browserDocumentReady = false;
-  record.browserNavigationError = undefined;
 }
 
 /** The engine may find back to the previous document now, after the save dialog, or somewhere in between. */
