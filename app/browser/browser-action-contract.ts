@@ -1,3 +1,4 @@
+import { httpUrl } from "../core/http-url.ts";
 import { recordOf } from "../core/record.ts";
 import type {
   BrowserAction,
@@ -21,11 +22,7 @@ export const BROWSER_BLANK_URL = "about:blank";
 
 /** The address as a URL parser writes it; null for anything but a web address without credentials, or the blank page. */
 export function normalizeBrowserNavigationUrl(value: string): string | null {
-  if (value === BROWSER_BLANK_URL) return value;
-  if (!URL.canParse(value)) return null;
-  const url = new URL(value);
-  const isWeb = url.protocol === "http:" || url.protocol === "https:";
-  return isWeb && url.username === "" && url.password === "" ? url.href : null;
+  return value === BROWSER_BLANK_URL ? value : (httpUrl(value)?.href ?? null);
 }
 
 /** A text with more code units than this is too long whatever it holds, and need not be counted. */

@@ -1,11 +1,11 @@
 import { randomUUID } from "node:crypto";
+import { httpUrl } from "../core/http-url.ts";
 import { popupTextContextMenu } from "../core/text-context-menu.ts";
 import type { MenuCommand, MenuEntry } from "../platform/menus.ts";
 import type { MenuRequest, Page } from "../platform/pages.ts";
 import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { speaksChinese } from "./question-language.ts";
-import { httpUrl } from "./surface-addresses.ts";
 import { createSurface } from "./surface-creation.ts";
 import { navigateSurface } from "./surface-navigation.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";

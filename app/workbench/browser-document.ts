@@ -1,3 +1,4 @@
+import { normalizeBrowserNavigationUrl } from "../browser/browser-action-contract.ts";
 import type { BrowserOperation } from "../browser/browser-request.ts";
 import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
 import type { PopupRequest } from "../platform/pages.ts";
@@ -5,7 +6,6 @@ import { invalidateBrowserAnchors } from "./browser-anchors.ts";
 import { TabLoad } from "./browser-load.ts";
 import { browserHostBlockers } from "./browser-targets.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
-import { browserDocumentUrl } from "./surface-addresses.ts";
 import { setPhysicalVisibility } from "./surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
@@ -47,7 +47,7 @@ export async function loadBrowserDocument(
   record.browserNavigationGeneration += 1;
   retainDocument(record);
   record.browserNavigationError = undefined;
-  const load = new TabLoad(record, browserDocumentUrl(url) ?? url, manualDownload, {
+  const load = new TabLoad(record, normalizeBrowserNavigationUrl(url) ?? url, manualDownload, {
     superseded: pageChanged(record),
     cancelled: navigationCancelled(record),
     restore: () => restoreBrowserDocumentAfterAbortedNavigation(manager, record),
@@ -258,8 +258,9 @@ export function restoreBrowserDocumentAfterAbortedNavigation(
 ): boolean {
   const { browserPreviousDocument: previous, contents } = record;
   if (record.disposed || contents.isDestroyed) return false;
-  const present = browserDocumentUrl(contents.topFrame?.url || contents.url);
-  const isBack = previous !== undefined && present !== null && present === browserDocumentUrl(previous.url);
+  const present = normalizeBrowserNavigationUrl(contents.topFrame?.url || contents.url);
+  const isBack =
+    previous !== undefined && present !== null && present === normalizeBrowserNavigationUrl(previous.url);
   // A preview keeps the address that it was leased under.
   if (present !== null && record.kind === "url-preview") record.documentUrl = present;
   if (isBack) {

@@ -1,7 +1,7 @@
 import { BROWSER_BLANK_URL } from "../browser/browser-action-contract.ts";
 import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
+import { httpUrl } from "../core/http-url.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
-import { httpUrl } from "./surface-addresses.ts";
 import type { BrowserTargetDescription } from "./surface-events.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 

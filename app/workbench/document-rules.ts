@@ -1,5 +1,6 @@
 /** Follows the documents of a surface from their start until they are ready, and tells the Control UI. */
 
+import { normalizeBrowserNavigationUrl } from "../browser/browser-action-contract.ts";
 import type { Page } from "../platform/pages.ts";
 import { invalidateBrowserAnchors } from "./browser-anchors.ts";
 import {
@@ -11,7 +12,6 @@ import {
 import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { notePdfViewerFailure } from "./pdf-viewer-frames.ts";
-import { browserDocumentUrl } from "./surface-addresses.ts";
 import { reapplyActiveBounds } from "./surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 import { failRecord } from "./surface-teardown.ts";
@@ -30,7 +30,7 @@ export function navigationStarted(
   if (!isTopFrame || record.version === 1) return;
   if (!sameDocument) leaveDocument(record, url);
   record.browserNavigationStopped = false;
-  const address = record.kind === "url-preview" ? browserDocumentUrl(url) : null;
+  const address = record.kind === "url-preview" ? normalizeBrowserNavigationUrl(url) : null;
   if (address !== null) {
     record.browserNavigationError = undefined;
     record.documentUrl = address;
@@ -50,7 +50,7 @@ function leaveDocument(record: NativeWorkbenchSurfaceRecord, url: string): void 
   record.browserDownloadedDocument = undefined;
   record.workingPreview.documentLeft();
   // The start of our own load, once. A page may go to the very same address by itself afterwards.
-  if (owner && !owner.started && owner.url === (browserDocumentUrl(url) ?? url)) {
+  if (owner && !owner.started && owner.url === (normalizeBrowserNavigationUrl(url) ?? url)) {
     owner.started = true;
     return;
   }
@@ -99,7 +99,7 @@ function tabCommitted(
   record: NativeWorkbenchSurfaceRecord,
   url: string,
 ): void {
-  const address = browserDocumentUrl(url);
+  const address = normalizeBrowserNavigationUrl(url);
   if (address === null || !v2TopLevelNavigationAllowed(manager, record, address)) return;
   record.documentUrl = address;
   record.initialDocumentCommitted = true;
@@ -129,7 +129,7 @@ export function navigatedInPage(
 ): void {
   if (!isTopFrame) return;
   if (record.version > 1) {
-    const address = record.kind === "url-preview" ? browserDocumentUrl(url) : null;
+    const address = record.kind === "url-preview" ? normalizeBrowserNavigationUrl(url) : null;
     if (address !== null) record.documentUrl = address;
     documentChanged(manager, record);
   }
@@ -229,7 +229,7 @@ export function loadFailed(
   if (record.kind === "url-preview") {
     // A load of ours reports its failure itself.
     const isPageOwn = !record.browserNavigationPromise && !record.browserDocumentReady;
-    if (isPageOwn && (!url || browserDocumentUrl(url) === record.documentUrl)) {
+    if (isPageOwn && (!url || normalizeBrowserNavigationUrl(url) === record.documentUrl)) {
       noteBrowserNavigationFailure(manager, record, url || record.documentUrl, code || "ERR_FAILED", number);
     }
     return;

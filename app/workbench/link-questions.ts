@@ -3,11 +3,12 @@
  * question open at a time, however often its page tries.
  */
 
+import { httpUrl } from "../core/http-url.ts";
 import type { Question } from "../platform/dialogs.ts";
 import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { endPageQuestions } from "./navigation-rules.ts";
-import { externalProtocolUrl, httpUrl } from "./surface-addresses.ts";
+import { externalProtocolUrl } from "./surface-addresses.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
 /** The link of an artifact preview wants a new window. */

@@ -1,3 +1,4 @@
+import { httpUrl } from "../core/http-url.ts";
 import { recordOf } from "../core/record.ts";
 import type { Frame } from "../platform/pages.ts";
 import type { Headers, RequestKind, StorageRequest, Storages } from "../platform/storage.ts";
@@ -32,7 +33,7 @@ export class NativeWorkbenchPdfResourcePolicy {
     const isDocument = kind === "mainFrame" || kind === "subFrame";
     const isPdf =
       isDocument &&
-      isHttpUrl(url) &&
+      httpUrl(url) !== null &&
       status >= 200 &&
       status <= 299 &&
       headerHas(headers, "content-type", "application/pdf") &&
@@ -65,7 +66,7 @@ export class NativeWorkbenchPdfResourcePolicy {
   requestAllowed(request: ViewerRequest): boolean {
     const { frame, kind, page, url } = request;
     if (!frame || !page) return false;
-    if (isHttpUrl(url) || isDynamicUrl(url)) {
+    if (httpUrl(url) !== null || isDynamicUrl(url)) {
       if (kind === "mainFrame") this.forgetPageContents(page.id);
       if (kind === "subFrame") this.#documents.get(page.id)?.delete(frame.treeId);
     }
@@ -133,14 +134,11 @@ function mimeTypesAt(answer: unknown, addresses: readonly string[]): readonly st
   return entries > MAX_TREE_ENTRIES ? null : types;
 }
 
-function isHttpUrl(address: string): boolean {
-  const url = URL.canParse(address) ? new URL(address) : null;
-  return (url?.protocol === "http:" || url?.protocol === "https:") && !url.username && !url.password;
-}
-
 /** A document that a page has made itself: no response tells what it is. */
 function isDynamicUrl(address: string): boolean {
-  return /^data:/i.test(address) || (/^blob:/i.test(address) && isHttpUrl(address.slice("blob:".length)));
+  return (
+    /^data:/i.test(address) || (/^blob:/i.test(address) && httpUrl(address.slice("blob:".length)) !== null)
+  );
 }
 
 function headerHas(headers: Headers | null, name: string, word: string): boolean {

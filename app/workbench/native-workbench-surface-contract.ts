@@ -2,7 +2,9 @@
  * What the Control UI may ask of the workbench: one parser for each request. A parser answers a new record of what it has
  * checked, or fails with a fixed text that repeats nothing of the request. Other keys are ignored.
  */
+
 import { normalizeBrowserNavigationUrl } from "../browser/browser-action-contract.ts";
+import { httpUrl } from "../core/http-url.ts";
 import { recordOf } from "../core/record.ts";
 import type { PreviewMode } from "./surface-addresses.ts";
 import type { SurfaceRect } from "./surface-geometry.ts";
@@ -325,8 +327,8 @@ function parseHttpUrl(value: unknown, label: string): URL {
   if (typeof value !== "string" || value.length > MAX_ADDRESS_LENGTH || !URL.canParse(value)) {
     throw new Error(`The ${label} is invalid.`);
   }
-  const url = new URL(value);
-  if ((url.protocol === "http:" || url.protocol === "https:") && !url.username && !url.password) return url;
+  const url = httpUrl(value);
+  if (url) return url;
   throw new Error(`The ${label} must use HTTP or HTTPS without embedded credentials.`);
 }
 

@@ -1,9 +1,10 @@
+import { httpUrl } from "../core/http-url.ts";
 import type { NavigationRequest } from "../platform/pages.ts";
 import { isDocumentHidden, isLeavingDocument } from "./browser-document.ts";
 import { pageStateOf } from "./browser-targets.ts";
 import { reportPrivilegedGatewayBlock, v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
-import { externalProtocolUrl, httpUrl, withoutCredentials } from "./surface-addresses.ts";
+import { externalProtocolUrl, withoutCredentials } from "./surface-addresses.ts";
 import type { NativeWorkbenchNavigationState } from "./surface-events.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 

@@ -1,3 +1,4 @@
+import { httpUrl } from "../core/http-url.ts";
 import type { Frame } from "../platform/pages.ts";
 import type { StorageRequest } from "../platform/storage.ts";
 import { noteBrowserNavigationFailure } from "./browser-document.ts";
@@ -7,7 +8,6 @@ import {
   type ViewerRequest,
 } from "./native-workbench-pdf-policy.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
-import { httpUrl } from "./surface-addresses.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
 /** The engine holds the request until then. */

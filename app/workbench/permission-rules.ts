@@ -1,9 +1,10 @@
+import { httpUrl } from "../core/http-url.ts";
 import type { Frame, Page } from "../platform/pages.ts";
 import type { StorageRules } from "../platform/storage.ts";
 import { type CaptureRequest, chooseDisplayMedia } from "./display-capture.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import type { NativeWorkbenchPermissionResponse } from "./native-workbench-surface-contract.ts";
-import { httpUrl, normalizedOrigin, permissionRequestOrigin } from "./surface-addresses.ts";
+import { normalizedOrigin, permissionRequestOrigin } from "./surface-addresses.ts";
 import type { NativeWorkbenchResult } from "./surface-events.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 

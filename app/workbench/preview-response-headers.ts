@@ -1,9 +1,9 @@
+import { httpUrl } from "../core/http-url.ts";
 import type { Headers, StorageRules } from "../platform/storage.ts";
 import { noteDownloadNavigation } from "./browser-document.ts";
 import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
 import { managedDownloadOwner } from "./managed-download.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
-import { httpUrl } from "./surface-addresses.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
 type Response = Parameters<NonNullable<StorageRules["headers"]>>[0];

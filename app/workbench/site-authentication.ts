@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
+import { httpUrl } from "../core/http-url.ts";
 import { recordOf } from "../core/record.ts";
 import type { StorageRules } from "../platform/storage.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import { basicAuthPromptUrl } from "./site-authentication-page.ts";
-import { httpUrl, withoutCredentials } from "./surface-addresses.ts";
+import { withoutCredentials } from "./surface-addresses.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
 export type LoginQuestion = Parameters<NonNullable<StorageRules["login"]>>[0];

@@ -79,13 +79,6 @@ export function nativeWorkbenchDownloadAllowed(hasUserGesture: unknown): boolean
   return hasUserGesture === true;
 }
 
-/** A web address without credentials, else null. */
-export function httpUrl(address: string): URL | null {
-  const url = parsed(address);
-  const isWeb = url?.protocol === "http:" || url?.protocol === "https:";
-  return isWeb && url.username === "" && url.password === "" ? url : null;
-}
-
 /** For what others get to read: an address may carry a password. */
 export function withoutCredentials(address: string): string {
   const url = parsed(address);
@@ -98,11 +91,6 @@ export function withoutCredentials(address: string): string {
 /** What a server is asked for. */
 export function withoutFragment(address: string): string {
   return address.replace(/#.*$/s, "");
-}
-
-/** What a browser tab may remember as the address of its document, as a URL parser writes it. */
-export function browserDocumentUrl(address: string): string | null {
-  return address === BROWSER_BLANK_URL ? address : (httpUrl(address)?.href ?? null);
 }
 
 /** An address that another program opens: to write a mail or a message, or to call somebody. */

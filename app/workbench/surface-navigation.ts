@@ -1,4 +1,5 @@
 import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
+import { httpUrl } from "../core/http-url.ts";
 import { messageOf } from "../core/message-of.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import {
@@ -13,7 +14,6 @@ import type {
   NativeWorkbenchNavigationAction,
   NativeWorkbenchNavigationRequest,
 } from "./native-workbench-surface-contract.ts";
-import { httpUrl } from "./surface-addresses.ts";
 import type { NativeWorkbenchResult } from "./surface-events.ts";
 import { reapplyActiveBounds } from "./surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";

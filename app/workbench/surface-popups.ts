@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { BROWSER_BLANK_URL } from "../browser/browser-action-contract.ts";
 import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
+import { httpUrl } from "../core/http-url.ts";
 import type { WindowAnswer, WindowRequest } from "../platform/pages.ts";
 import type { View } from "../platform/views.ts";
 import { preparePageDriver } from "./browser-automation.ts";
@@ -10,7 +11,7 @@ import { prepareHiddenDocument } from "./hidden-viewport.ts";
 import { confirmPopup } from "./link-questions.ts";
 import { lendToPopup } from "./managed-download.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
-import { httpUrl, withoutCredentials } from "./surface-addresses.ts";
+import { withoutCredentials } from "./surface-addresses.ts";
 import { allocateSurface } from "./surface-creation.ts";
 import { setPhysicalVisibility } from "./surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
