@@ -4,6 +4,7 @@ import { chromium } from "playwright-core";
 import { createBrowserCompanions } from "../app/browser/browser-companions.ts";
 import type { BrowserRun } from "../app/browser/page-driver.ts";
 import { RendererTransport } from "../app/browser/renderer-transport.ts";
+import { systemClock } from "../app/core/clock.ts";
 import { createChromiumPlatform } from "../hosts/chromium/host.ts";
 
 /**
@@ -64,7 +65,7 @@ async function clientAlone(name: string) {
 
 async function agent(name: string) {
   const contents = await open(name);
-  const { createPageDriver } = createBrowserCompanions();
+  const { createPageDriver } = createBrowserCompanions(systemClock);
   const driver = createPageDriver({ contents, isVisible: () => false, hostPrompt: null });
   const run: BrowserRun = { generation: 0, assertCurrent: () => {}, signal: new AbortController().signal };
   let ref = "";

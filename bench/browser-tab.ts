@@ -27,7 +27,7 @@ const surfaces = new NativeWorkbenchSurfaceManager({
   platform,
   forceArtifactPreviewsOffline: false,
   getPrivilegedGatewayUrl: () => null,
-  browser: createBrowserCompanions(),
+  browser: createBrowserCompanions(systemClock),
   getWindow: () => window,
   emit: () => {},
 });

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Page as ClientPage, Frame, JSHandle } from "playwright-core";
-import { sleep } from "../core/clock.ts";
+import { inTime } from "../core/clock.ts";
 import type { BrowserPageDriver } from "./browser-page-driver.ts";
 import type { BrowserObservationMode } from "./browser-request.ts";
 import { DesktopBrowserError } from "./desktop-browser-error.ts";
@@ -217,13 +217,8 @@ export async function takeSnapshot(driver: BrowserPageDriver, run: BrowserRun): 
   };
 }
 
-async function lookAt({ clock }: BrowserPageDriver, frame: Frame, timeLimitMs: number): Promise<SeenFrame> {
-  const hasLooked = new AbortController();
-  const isLate = sleep(clock, timeLimitMs, hasLooked.signal).then(() => {
-    throw new Error("The page did not answer in time.");
-  });
-  isLate.catch(() => {});
-  const looking = (async () => {
+function lookAt({ clock }: BrowserPageDriver, frame: Frame, timeLimitMs: number): Promise<SeenFrame> {
+  const looking = async () => {
     const found = await frame.evaluateHandle(LOOK);
     const [look, elements] = await Promise.all([
       found.evaluate((both) => (both as { look: FrameLook }).look),
@@ -231,10 +226,8 @@ async function lookAt({ clock }: BrowserPageDriver, frame: Frame, timeLimitMs: n
     ]);
     found.dispose().catch(() => {});
     return { frame, look, elements };
-  })();
-  try {
-    return await Promise.race([looking, isLate]);
-  } finally {
-    hasLooked.abort();
-  }
+  };
+  return inTime(clock, timeLimitMs, looking(), () => {
+    throw new Error("The page did not answer in time.");
+  });
 }

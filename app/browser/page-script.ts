@@ -1,4 +1,4 @@
-import type { Clock } from "../core/clock.ts";
+import { type Clock, inTime } from "../core/clock.ts";
 import type { Plain } from "../platform/events.ts";
 import type { Page } from "../platform/pages.ts";
 
@@ -12,15 +12,12 @@ export function callInPage<F extends PageFunction>(work: F, ...values: Parameter
 }
 
 /** However the work ends, and for no longer than that. */
-export function settledWithin(clock: Clock, timeLimitMs: number, work: Promise<unknown>): Promise<void> {
-  return new Promise((resolve) => {
-    const stop = clock.after(timeLimitMs, resolve);
-    const done = () => {
-      stop();
-      resolve();
-    };
-    work.then(done, done);
-  });
+export async function settledWithin(
+  clock: Clock,
+  timeLimitMs: number,
+  work: Promise<unknown>,
+): Promise<void> {
+  await inTime(clock, timeLimitMs, work, () => {}).catch(() => {});
 }
 
 /** How long a script of a document that has gone may still take to say so. */

@@ -37,3 +37,21 @@ export function sleep(clock: Clock, milliseconds: number, signal?: AbortSignal):
     signal?.addEventListener("abort", onAbort, { once: true });
   });
 }
+
+/** How the work ends. When the time is over first, what `tooLate` answers or throws. */
+export async function inTime<T, L>(
+  clock: Clock,
+  milliseconds: number,
+  work: Promise<T>,
+  tooLate: () => L,
+): Promise<T | L> {
+  let stopClock = () => {};
+  const late = new Promise<void>((resolve) => {
+    stopClock = clock.after(milliseconds, resolve);
+  }).then(tooLate);
+  try {
+    return await Promise.race([work, late]);
+  } finally {
+    stopClock();
+  }
+}

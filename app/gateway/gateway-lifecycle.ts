@@ -1,6 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 import { DesktopStartupError } from "../core/boot-status.ts";
-import { type Clock, sleep, systemClock } from "../core/clock.ts";
+import { type Clock, inTime, sleep, systemClock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 
 /*
@@ -156,25 +156,12 @@ export async function waitForGatewayReadiness(options: GatewayReadinessOptions):
     if (before) return { status: "exited", message: before };
     const remainingMs = totalMs - elapsedMs();
     if (remainingMs <= 0) return { status: "timeout" };
-    const answer = await answerWithin(clock, remainingMs, options.probe(remainingMs));
+    const answer = await inTime(clock, remainingMs, options.probe(remainingMs), () => null);
     const after = options.exitMessage?.();
     if (after) return { status: "exited", message: after };
     if (answer === null || elapsedMs() >= totalMs) return { status: "timeout" };
     if (answer) return { status: "ready", late: elapsedMs() >= primaryMs };
     await sleep(clock, Math.min(Math.max(1, options.pollIntervalMs), totalMs - elapsedMs()));
-  }
-}
-
-/** Null when the time was over first. */
-async function answerWithin(clock: Clock, ms: number, probe: Promise<boolean>): Promise<boolean | null> {
-  let cancel = () => {};
-  const deadline = new Promise<null>((resolve) => {
-    cancel = clock.after(ms, () => resolve(null));
-  });
-  try {
-    return await Promise.race([probe, deadline]);
-  } finally {
-    cancel();
   }
 }
 

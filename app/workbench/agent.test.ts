@@ -2,6 +2,7 @@ import { beforeEach, expect, it } from "vitest";
 import { createBrowserCompanions } from "../browser/browser-companions.ts";
 import { DesktopBrowserMcp } from "../browser/browser-mcp.ts";
 import type { BrowserPageDriver, BrowserPendingDialog, BrowserRun } from "../browser/page-driver.ts";
+import { systemClock } from "../core/clock.ts";
 import { GATEWAY, SITE, settle, TestWorkbench } from "./testing.ts";
 
 /** The agent's calls on tabs whose pages a stand-in drives. */
@@ -40,7 +41,7 @@ class StubDriver {
   async dispose() {}
 }
 
-const companions = createBrowserCompanions();
+const companions = createBrowserCompanions(systemClock);
 let bench: TestWorkbench;
 let mcp: DesktopBrowserMcp;
 let drivers: StubDriver[];

@@ -1,6 +1,7 @@
 import { normalizeBrowserNavigationUrl } from "../browser/browser-action-contract.ts";
 import type { BrowserOperation } from "../browser/browser-request.ts";
 import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
+import { inTime } from "../core/clock.ts";
 import type { PopupRequest } from "../platform/pages.ts";
 import { invalidateBrowserAnchors } from "./browser-anchors.ts";
 import { TabLoad } from "./browser-load.ts";
@@ -185,18 +186,11 @@ async function handover(
   load: TabLoad,
   failure: unknown,
 ): Promise<unknown> {
-  let stopClock = () => {};
-  const tooLate = new Promise<void>((resolve) => {
-    stopClock = options.clock.after(DOWNLOAD_HANDOVER_MS, resolve);
-  });
-  try {
-    await Promise.race([load.accepted, load.ended, tooLate]);
-    return failure;
-  } catch (end) {
-    return end;
-  } finally {
-    stopClock();
-  }
+  const end = Promise.race([load.accepted, load.ended]).then(
+    () => failure,
+    (error) => error,
+  );
+  return inTime(options.clock, DOWNLOAD_HANDOVER_MS, end, () => failure);
 }
 
 /** Completes when the engine has applied the user's answer to the question whether to leave the page. */

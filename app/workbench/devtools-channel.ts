@@ -1,3 +1,4 @@
+import { inTime } from "../core/clock.ts";
 import { recordOf } from "../core/record.ts";
 import { handleAnnotationNodeSelected } from "./annotation/annotation-selection.ts";
 import { invalidateBrowserAnchors } from "./browser-anchors.ts";
@@ -70,10 +71,9 @@ export class DevToolsChannel {
       if (disposed || crashed || contents.isDestroyed || !contents.devTools.isAttached) {
         throw new Error("The isolated DOM inspector is unavailable.");
       }
-      return new Promise((resolve, reject) => {
-        const fail = () => reject(new Error(`DOM inspector command timed out: ${method}`));
-        const stopClock = manager.options.clock.after(NATIVE_WORKBENCH_CDP_TIMEOUT_MS, fail);
-        contents.devTools.send(method, parameters).then(resolve, reject).finally(stopClock);
+      const sending = contents.devTools.send(method, parameters);
+      return inTime(manager.options.clock, NATIVE_WORKBENCH_CDP_TIMEOUT_MS, sending, () => {
+        throw new Error(`DOM inspector command timed out: ${method}`);
       });
     });
     this.#queue = answer.catch(() => {});

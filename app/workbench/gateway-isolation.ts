@@ -1,6 +1,7 @@
 /** No surface ever shows or calls the gateway: its API steers the agent, and pages are strangers. */
 import { isIP } from "node:net";
 import { BROWSER_BLANK_URL } from "../browser/browser-action-contract.ts";
+import { inTime } from "../core/clock.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { nativeWorkbenchV2NetworkUrlAllowed } from "./surface-addresses.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
@@ -56,13 +57,8 @@ export async function judgeName(
   record: NativeWorkbenchSurfaceRecord,
   name: string,
 ): Promise<"allow" | "cancel"> {
-  let stopClock = () => {};
-  const tooLate = new Promise<readonly string[]>((resolve) => {
-    stopClock = manager.options.clock.after(LOOKUP_TIMEOUT_MS, () => resolve([]));
-  });
   const found = record.previewSession.resolve(name).catch(() => []);
-  const addresses = await Promise.race([found, tooLate]);
-  stopClock();
+  const addresses = await inTime(manager.options.clock, LOOKUP_TIMEOUT_MS, found, () => []);
   if (addresses.some(isLoopbackUrlHostname)) {
     reportPrivilegedGatewayBlock(manager, record, manager.options.getPrivilegedGatewayUrl() ?? "");
     return "cancel";

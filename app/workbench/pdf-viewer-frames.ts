@@ -1,3 +1,4 @@
+import { inTime } from "../core/clock.ts";
 import { httpUrl } from "../core/http-url.ts";
 import type { Frame } from "../platform/pages.ts";
 import type { StorageRequest } from "../platform/storage.ts";
@@ -27,12 +28,8 @@ export async function frameShowsPdf(
   const { annotationDocumentGeneration, contents } = record;
   const before = placeOf(request.frame);
   if (!before || !contents.devTools.isAttached) return false;
-  let stopClock = () => {};
-  const tooLate = new Promise<null>((resolve) => {
-    stopClock = manager.options.clock.after(FRAME_TREE_TIMEOUT_MS, () => resolve(null));
-  });
-  const tree = await Promise.race([contents.devTools.send("Page.getFrameTree"), tooLate]).catch(() => null);
-  stopClock();
+  const answer = contents.devTools.send("Page.getFrameTree").catch(() => null);
+  const tree = await inTime(manager.options.clock, FRAME_TREE_TIMEOUT_MS, answer, () => null);
   const isUnchanged =
     tree !== null &&
     manager.isCurrent(record) &&

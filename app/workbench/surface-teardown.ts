@@ -1,3 +1,4 @@
+import { inTime } from "../core/clock.ts";
 import type { Page } from "../platform/pages.ts";
 import { disposeAnnotationOverlay } from "./annotation/annotation-editor-view.ts";
 import { invalidateBrowserAnchors } from "./browser-anchors.ts";
@@ -134,15 +135,12 @@ export function destroyRecord(
 }
 
 /** A page that still closes could store something anew. One that cannot close is not waited for. */
-function whenDestroyed({ options: { clock } }: NativeWorkbenchSurfaceManager, page: Page): Promise<void> {
-  return new Promise((resolve) => {
-    if (page.isDestroyed) return resolve();
-    const stopClock = clock.after(CLOSING_TIME_MS, resolve);
-    page.destroyed.listen(() => {
-      stopClock();
-      resolve();
-    });
+async function whenDestroyed({ options }: NativeWorkbenchSurfaceManager, page: Page): Promise<void> {
+  if (page.isDestroyed) return;
+  const destroyed = new Promise<void>((resolve) => {
+    page.destroyed.listen(resolve);
   });
+  await inTime(options.clock, CLOSING_TIME_MS, destroyed, () => {});
 }
 
 /** What pages have stored goes with the last surface of the partition. */

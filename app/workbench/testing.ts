@@ -42,7 +42,7 @@ export class TestWorkbench {
       forceArtifactPreviewsOffline: false,
       getPrivilegedGatewayUrl: () => this.gatewayUrl,
       getWindow: () => this.window,
-      browser: createBrowserCompanions(),
+      browser: createBrowserCompanions(this.clock),
       emit: (event) => {
         this.events.push(event);
         this.onEvent(event);

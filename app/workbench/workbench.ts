@@ -31,7 +31,7 @@ export function createWorkbench(ground: Ground, platform: Platform, rooms: Workb
     // A gateway that still starts listens already.
     getPrivilegedGatewayUrl: () => rooms.gatewayState().url || null,
     getWindow: rooms.currentMainWindow,
-    browser: createBrowserCompanions(),
+    browser: createBrowserCompanions(clock),
     emit: (event) => relaySurfaceEvent(event, relay),
     annotationAudit: (entry) => log("native_workbench_annotation_picker_lifecycle", entry),
   });
