@@ -1,4 +1,5 @@
 import { recordOf } from "../core/record.ts";
+import { openIsolatedWorld } from "./isolated-world.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
 /** An element that a plain snapshot has named. */
@@ -26,32 +27,21 @@ export async function browserRoot(
   record: NativeWorkbenchSurfaceRecord,
   objectGroup: string,
 ): Promise<IsolatedDocumentRoot> {
-  const command = async (method: string, parameters?: object) =>
-    recordOf(await record.channel.command(method, parameters)) ?? {};
-  const { frameTree } = await command("Page.getFrameTree");
-  const frameId = recordOf(recordOf(frameTree)?.frame)?.id;
-  if (typeof frameId !== "string" || !frameId) {
-    throw new Error("The top-level preview frame is unavailable.");
-  }
-  const { executionContextId } = await command("Page.createIsolatedWorld", {
-    frameId,
-    worldName: "pellowmarsh-artifact-browser",
-    // The protocol's own spelling.
-    grantUniveralAccess: false,
-  });
-  if (!Number.isSafeInteger(executionContextId)) {
+  const executionContextId = await openIsolatedWorld(record, "pellowmarsh-artifact-browser");
+  if (executionContextId === null) {
     throw new Error("The isolated browser inspector context is unavailable.");
   }
-  const { exceptionDetails, result } = await command("Runtime.evaluate", {
+  const answer = await record.channel.command("Runtime.evaluate", {
     expression: "document.documentElement",
     contextId: executionContextId,
     objectGroup,
     returnByValue: false,
     silent: true,
   });
+  const { exceptionDetails, result } = recordOf(answer) ?? {};
   const rootObjectId = recordOf(result)?.objectId;
   if (exceptionDetails !== undefined || typeof rootObjectId !== "string" || !rootObjectId) {
     throw new Error("The browser page root is unavailable.");
   }
-  return { rootObjectId, executionContextId: executionContextId as number };
+  return { rootObjectId, executionContextId };
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { messageOf } from "../../core/message-of.ts";
 import { recordOf } from "../../core/record.ts";
+import { openIsolatedWorld } from "../isolated-world.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { auditAnnotationPicker } from "./annotation-audit.ts";
@@ -72,17 +73,8 @@ async function inspectNode(
     return command("Runtime.callFunctionOn", own);
   };
 
-  const frameId = recordOf(recordOf((await command("Page.getFrameTree")).frameTree)?.frame)?.id;
-  if (typeof frameId !== "string" || !frameId) {
-    throw new Error("The top-level preview frame is unavailable.");
-  }
-  const { executionContextId } = await command("Page.createIsolatedWorld", {
-    frameId,
-    worldName: "pellowmarsh-artifact-annotation",
-    // The protocol's own spelling.
-    grantUniveralAccess: false,
-  });
-  if (!Number.isSafeInteger(executionContextId)) {
+  const executionContextId = await openIsolatedWorld(record, "pellowmarsh-artifact-annotation");
+  if (executionContextId === null) {
     throw new Error("The isolated DOM inspector context is unavailable.");
   }
   const { object } = await command("DOM.resolveNode", { backendNodeId, executionContextId, objectGroup });
