@@ -114,3 +114,23 @@ it("saves the file of a popup for its opener, and keeps no slot for a page that 
   await settle();
   expect([empty.disposed, bench.manager.resourceBudget.snapshot()]).toEqual([true, []]);
 });
+
+it("keeps nothing of a popup that has closed", async () => {
+  await bench.openTab("tab");
+  const { destroyed } = bench.page("tab");
+  const listen = destroyed.listen.bind(destroyed);
+  let listeners = 0;
+  destroyed.listen = (listener) => {
+    const stop = listen(listener);
+    listeners += 1;
+    return () => {
+      listeners -= 1;
+      stop();
+    };
+  };
+  const popup = recordOf(pressAndOpen("tab"));
+  await settle();
+  expect(listeners).toBeGreaterThan(0);
+  await bench.manager.destroySurface(popup.id, true);
+  expect(listeners).toBe(0);
+});

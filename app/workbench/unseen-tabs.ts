@@ -51,7 +51,9 @@ export function endTabInVain(
     if (isEmpty || contents.isLoading) return;
     stopClock = manager.options.clock.after(DOWNLOAD_HANDOVER_MS, () => endUnseenTab(manager, record));
   });
-  opener.destroyed.listen(() => {
+  // An opener may see many popups come and go.
+  const forgetOpener = opener.destroyed.listen(() => {
     if (isEmpty) endUnseenTab(manager, record);
   });
+  contents.destroyed.listen(forgetOpener);
 }
