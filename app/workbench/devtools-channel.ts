@@ -1,6 +1,5 @@
 import { inTime } from "../core/clock.ts";
 import { recordOf } from "../core/record.ts";
-import { handleAnnotationNodeSelected } from "./annotation/annotation-selection.ts";
 import { invalidateBrowserAnchors } from "./browser-anchors.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 import { failRecord } from "./surface-teardown.ts";
@@ -83,22 +82,15 @@ export class DevToolsChannel {
   #hear({ method, parameters, sessionId }: Message): void {
     // The agent's own session speaks there too. Whatever fails in a page, its elements are still where they were.
     if (sessionId !== null) return;
-    const record = this.#record;
-    if (tellsOfFailure(method, parameters)) record.browserRuntimeException = true;
-    if (method !== "Overlay.inspectNodeRequested") return;
-    const backendNodeId = recordOf(parameters)?.backendNodeId;
-    if (typeof backendNodeId === "number" && Number.isSafeInteger(backendNodeId) && backendNodeId > 0) {
-      handleAnnotationNodeSelected(record.manager, record, backendNodeId);
-    }
+    if (tellsOfFailure(method, parameters)) this.#record.browserRuntimeException = true;
   }
 
   #detached(reason: string): void {
     const record = this.#record;
     const { manager } = record;
     this.#hasDomains = false;
-    record.annotationPickerActive = false;
     invalidateBrowserAnchors(record);
-    manager.cancelAnnotationInteraction(record, "debugger-detached");
+    record.annotation.cancel("debugger-detached");
     if (this.#isClosing || record.disposed || record.crashed) return;
     if (record.mode === "offline") {
       failRecord(manager, record, "error", {

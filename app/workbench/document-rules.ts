@@ -23,7 +23,6 @@ type EventOf<Name extends keyof Page> = Page[Name] extends {
   : never;
 
 export function navigationStarted(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   { isTopFrame, sameDocument, url }: EventOf<"navigationStarted">,
 ): void {
@@ -41,7 +40,7 @@ export function navigationStarted(
     record.browserRuntimeException = false;
     record.reports.beginAnew();
   }
-  documentChanged(manager, record);
+  documentChanged(record);
 }
 
 function leaveDocument(record: NativeWorkbenchSurfaceRecord, url: string): void {
@@ -61,10 +60,10 @@ function leaveDocument(record: NativeWorkbenchSurfaceRecord, url: string): void 
 }
 
 /** Whatever was known of the document's elements is no longer good. */
-function documentChanged(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
+function documentChanged(record: NativeWorkbenchSurfaceRecord): void {
   record.annotationDocumentGeneration += 1;
   invalidateBrowserAnchors(record);
-  manager.cancelAnnotationInteraction(record, "surface-navigation");
+  record.annotation.cancel("surface-navigation");
 }
 
 export function navigationCommitted(
@@ -131,7 +130,7 @@ export function navigatedInPage(
   if (record.version > 1) {
     const address = record.kind === "url-preview" ? normalizeBrowserNavigationUrl(url) : null;
     if (address !== null) record.documentUrl = address;
-    documentChanged(manager, record);
+    documentChanged(record);
   }
   manager.emitNavigationState(record);
 }

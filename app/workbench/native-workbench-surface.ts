@@ -5,11 +5,10 @@ import type { Platform } from "../platform/platform.ts";
 import type { Storage } from "../platform/storage.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import type { NativeWorkbenchAnnotationAuditEntry } from "./annotation/annotation-audit.ts";
-import * as candidates from "./annotation/annotation-candidate.ts";
 import * as editor from "./annotation/annotation-editor.ts";
-import * as editorView from "./annotation/annotation-editor-view.ts";
+import type { NativeWorkbenchAnnotationOverlay } from "./annotation/annotation-editor-view.ts";
 import * as annotationFocus from "./annotation/annotation-focus.ts";
-import * as picker from "./annotation/annotation-picker.ts";
+import * as annotationMode from "./annotation/annotation-mode.ts";
 import type {
   AnnotationFocusRequest,
   NativeWorkbenchAnnotationModeRequest,
@@ -35,7 +34,6 @@ import * as permissions from "./permission-rules.ts";
 import * as plain from "./plain-execution.ts";
 import * as creation from "./surface-creation.ts";
 import type {
-  AnnotationFallbackReason,
   ArtifactAnnotationCapabilities,
   BrowserAutomationAnswer,
   BrowserScreenshotResult,
@@ -116,7 +114,7 @@ export class NativeWorkbenchSurfaceManager {
   /** The one tab that a close of all of them lets go right now. */
   browserTabsCloseApproved: close.BrowserTabCloseGrant | null = null;
   /** In which the user writes notes, one for each window. */
-  readonly annotationOverlays = new Map<AppWindow, editorView.NativeWorkbenchAnnotationOverlay>();
+  readonly annotationOverlays = new Map<AppWindow, NativeWorkbenchAnnotationOverlay>();
   /** The agent's present task of each conversation. */
   readonly browserAutomationStates = new Map<string, string>();
   readonly pdfPolicies = new WeakMap<Storage, NativeWorkbenchPdfResourcePolicy>();
@@ -241,24 +239,10 @@ export class NativeWorkbenchSurfaceManager {
   // Notes about what is on a page: the files in annotation/
 
   getArtifactAnnotationCapabilities(): Promise<ArtifactAnnotationCapabilities> {
-    return picker.getArtifactAnnotationCapabilities(this);
+    return annotationMode.getArtifactAnnotationCapabilities(this);
   }
   setArtifactAnnotationMode(request: NativeWorkbenchAnnotationModeRequest): Promise<NativeWorkbenchResult> {
-    return picker.setArtifactAnnotationMode(this, request);
-  }
-  /** The surface under this id while the user sees it and it can be annotated, else null. */
-  annotationRecordForUiRequest(surfaceId: string): NativeWorkbenchSurfaceRecord | null {
-    const record = this.surfaces.get(surfaceId);
-    return record && picker.isActiveAnnotationRecord(this, record) ? record : null;
-  }
-  cancelAnnotationInteraction(
-    record: NativeWorkbenchSurfaceRecord,
-    reason: picker.CancelReason,
-  ): Promise<string | null> {
-    return picker.cancelAnnotationInteraction(this, record, reason);
-  }
-  clearAnnotationCandidate(record: NativeWorkbenchSurfaceRecord): void {
-    candidates.clearAnnotationCandidate(record);
+    return annotationMode.setArtifactAnnotationMode(this, request);
   }
   showArtifactAnnotationOverlay(
     request: NativeWorkbenchAnnotationOverlayShowRequest,
@@ -274,24 +258,6 @@ export class NativeWorkbenchSurfaceManager {
     request: NativeWorkbenchAnnotationOverlayCloseRequest,
   ): Promise<NativeWorkbenchResult> {
     return editor.closeArtifactAnnotationOverlay(this, request);
-  }
-  activeAnnotationOverlayBinding(record: NativeWorkbenchSurfaceRecord) {
-    return editor.activeAnnotationOverlayBinding(this, record);
-  }
-  failAnnotationOverlay(
-    record: NativeWorkbenchSurfaceRecord,
-    annotationId: string,
-    reason: AnnotationFallbackReason,
-  ): void {
-    editor.failAnnotationOverlay(this, record, annotationId, reason);
-  }
-  /** Whichever note the window's editor holds. */
-  closeAnnotationOverlayBinding(owner: AppWindow): void {
-    const overlay = this.annotationOverlays.get(owner);
-    if (overlay) editorView.closeAnnotationOverlayBinding(overlay);
-  }
-  followAnnotatedElement(record: NativeWorkbenchSurfaceRecord): void {
-    editorView.followAnnotatedElement(this, record);
   }
   focusAnnotation(request: AnnotationFocusRequest) {
     return annotationFocus.focusAnnotation(this, request);

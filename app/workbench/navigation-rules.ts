@@ -27,7 +27,7 @@ export function judgeNavigation(
   }
   // An advert that is passed on from server to server must not end what the user does in the page.
   if (isTopFrame) {
-    manager.cancelAnnotationInteraction(record, isRedirect ? "surface-redirect" : "surface-navigation");
+    record.annotation.cancel(isRedirect ? "surface-redirect" : "surface-navigation");
   }
   if (!v2TopLevelNavigationAllowed(manager, record, url)) {
     request.refuse();

@@ -213,7 +213,12 @@ it.each([
   (command, key, held, kind, platform) => {
     const press = { key, code: "", control: false, alt: false, meta: false, shift: false, ...held };
     const version = kind === "artifact-html" ? 1 : 4;
-    const surface = { annotationPickerActive: false, browserFindQuery: "", kind, version } as const;
+    const surface = {
+      annotation: { picker: { isActive: false } },
+      browserFindQuery: "",
+      kind,
+      version,
+    } as const;
     expect(workbenchCommandForKey(press, surface, platform)).toBe(command);
   },
 );

@@ -25,7 +25,7 @@ export function configurePageContents(
   page.onWindowRequest((request) => answerWindowRequest(manager, record, request));
   page.willNavigate.listen((request) => judgeNavigation(manager, record, request));
 
-  page.navigationStarted.listen((event) => documents.navigationStarted(manager, record, event));
+  page.navigationStarted.listen((event) => documents.navigationStarted(record, event));
   page.navigationCommitted.listen((event) => documents.navigationCommitted(manager, record, event));
   page.navigatedInPage.listen((event) => documents.navigatedInPage(manager, record, event));
   page.loadingChanged.listen(() => documents.loadingChanged(manager, record));
@@ -116,11 +116,13 @@ export type WorkbenchCommand = "find" | "reload" | "reload-ignoring-cache" | "es
 export function workbenchCommandForKey(
   { alt, control, key, meta, shift }: Omit<KeyPress, "refuse">,
   {
-    annotationPickerActive,
+    annotation,
     browserFindQuery,
     kind,
     version,
-  }: Pick<NativeWorkbenchSurfaceRecord, "annotationPickerActive" | "browserFindQuery" | "kind" | "version">,
+  }: Pick<NativeWorkbenchSurfaceRecord, "browserFindQuery" | "kind" | "version"> & {
+    readonly annotation: { readonly picker: { readonly isActive: boolean } };
+  },
   platform: NodeJS.Platform,
 ): WorkbenchCommand | null {
   const isTab = kind === "url-preview";
@@ -130,7 +132,7 @@ export function workbenchCommandForKey(
   if (isTab && ((key === "F5" && !alt) || (isPrimaryHeld && letter === "r"))) {
     return shift || (key === "F5" && control) ? "reload-ignoring-cache" : "reload";
   }
-  if (key === "Escape" && (!isTab || annotationPickerActive || browserFindQuery)) return "escape";
+  if (key === "Escape" && (!isTab || annotation.picker.isActive || browserFindQuery)) return "escape";
   const opensDevTools = key === "F12" || (letter === "i" && shift && (control || meta));
   return version > 1 && opensDevTools ? "devtools" : null;
 }

@@ -70,7 +70,7 @@ export function createSurface(
   const replaced = manager.surfaces.get(surfaceId);
   if (replaced) {
     // What still waits must not end well for a surface that is on its way out.
-    replaced.annotationPickerEpoch += 1;
+    replaced.annotation.picker.begin();
     replaced.logins.cancel();
   }
   return manager.queueSurfaceOperation(surfaceId, async (othersWait) => {

@@ -54,7 +54,7 @@ export async function navigateSurface(
     return navigateSurface(manager, request, options);
   }
   if (record.kind === "artifact-preview" && !LEAVING_ALONE.includes(action)) {
-    await manager.cancelAnnotationInteraction(record, "surface-navigation");
+    await record.annotation.cancel("surface-navigation");
   }
   if (!LOOKS.includes(action)) record.logins.cancel();
   if (MOVES.includes(action)) record.permissions.rejectPending();

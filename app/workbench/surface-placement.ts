@@ -57,7 +57,7 @@ function activateRecord(manager: NativeWorkbenchSurfaceManager, record: NativeWo
   applyBounds(manager, record);
   manager.emitBrowserFindState(record);
   setPhysicalVisibility(manager, record, true);
-  manager.followAnnotatedElement(record);
+  record.annotation.follow();
   // The keyboard stays where the user works: a page whose link has opened this one had it.
   if (hadKeyboard && record.view.isVisible) record.contents.focus();
 }
@@ -67,13 +67,12 @@ function hideRecord(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbe
     record.contents.runScript("document.exitFullscreen()").catch(() => {});
     leaveBrowserFullscreen(manager, record);
   }
-  const { annotationCandidate, annotationFallbackActive, annotationPickerActive } = record;
-  const isAnnotated = annotationPickerActive || annotationCandidate !== null || annotationFallbackActive;
+  const isAnnotated = record.annotation.isUnderway;
   // The Control UI still saves what was being written about this document.
   if (isAnnotated) record.workingPreview.noteWork();
   // All others are hidden again whenever the shown surface moves.
   if (isAnnotated || manager.activeSurfaceId === record.id) {
-    manager.cancelAnnotationInteraction(record, "surface-hidden");
+    record.annotation.cancel("surface-hidden");
   }
   // A late word about a surface that was replaced does not concern its successor.
   if (manager.activeSurfaceId === record.id && manager.surfaces.get(record.id) === record) {
@@ -98,9 +97,9 @@ export function setSurfaceVisibility(
   record: NativeWorkbenchSurfaceRecord,
   visible: boolean,
 ): void {
-  const { annotationFallbackActive, browserNavigationError, contents, owner, pointer, view } = record;
+  const { annotation, browserNavigationError, contents, owner, pointer, view } = record;
   const isAudible = visible && ownerCanShowSurfaces(manager, owner) && !browserNavigationError;
-  const isShown = isAudible && !annotationFallbackActive;
+  const isShown = isAudible && !annotation.hidesPage;
   if (record.isMuted === isAudible) {
     record.isMuted = !isAudible;
     contents.setMuted(!isAudible);
@@ -148,7 +147,7 @@ export function reapplyActiveBounds(manager: NativeWorkbenchSurfaceManager, owne
   if (!record || record.owner !== owner || !record.requestedRect || !record.visibleRequested) return;
   record.rect = resolveSurfaceRect(record);
   setPhysicalVisibility(manager, record, applyBounds(manager, record));
-  manager.followAnnotatedElement(record);
+  record.annotation.follow();
 }
 
 /** Answers whether anything of the surface lies in the window. */

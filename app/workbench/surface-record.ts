@@ -6,7 +6,7 @@ import type { Page } from "../platform/pages.ts";
 import type { Storage } from "../platform/storage.ts";
 import type { View } from "../platform/views.ts";
 import type { AppWindow } from "../platform/windows.ts";
-import type { NativeWorkbenchAnnotationCandidate } from "./annotation/annotation-candidate.ts";
+import { SurfaceAnnotation } from "./annotation/annotation.ts";
 import type { BrowserElementAnchor } from "./browser-anchors.ts";
 import type { BrowserNavigationOwner } from "./browser-load.ts";
 import { DevToolsChannel } from "./devtools-channel.ts";
@@ -122,6 +122,8 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   // Document
   documentUrl: string;
   initialDocumentCommitted = false;
+  /** Every new main document and every step within one raises it. */
+  annotationDocumentGeneration = 0;
   readonly reports: DocumentReports;
 
   // A browser tab's navigation
@@ -180,18 +182,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
 
   readonly workingPreview: WorkingPreview;
 
-  // Annotation
-  /** The element that the user has picked. */
-  annotationCandidate: NativeWorkbenchAnnotationCandidate | null = null;
-  /** Every new main document and every step within one raises it. */
-  annotationDocumentGeneration = 0;
-  /** The editor could not be used, and the page stays hidden until that is over. */
-  annotationFallbackActive = false;
-  /** An element that was found again is still marked. */
-  annotationFocusTimer: (() => void) | null = null;
-  annotationPickerActive = false;
-  /** Every change of the picker raises it, and so ends those that are still under way. */
-  annotationPickerEpoch = 0;
+  readonly annotation: SurfaceAnnotation;
 
   readonly channel: DevToolsChannel;
   offlineRealmGuardInstalled = false;
@@ -217,6 +208,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
     this.logins = new SiteLogins(this);
     this.permissions = new SurfacePermissions(this);
     this.workingPreview = new WorkingPreview(this);
+    this.annotation = new SurfaceAnnotation(this);
     this.channel = new DevToolsChannel(this);
   }
 }

@@ -1,6 +1,5 @@
 import { inTime } from "../core/clock.ts";
 import type { Page } from "../platform/pages.ts";
-import { disposeAnnotationOverlay } from "./annotation/annotation-editor-view.ts";
 import { invalidateBrowserAnchors } from "./browser-anchors.ts";
 import { releaseLegacySession } from "./legacy-artifact.ts";
 import { ownerOf } from "./managed-download.ts";
@@ -107,7 +106,7 @@ export function destroyRecord(
     if (manager.activeSurfaceId === record.id) manager.activeSurfaceId = null;
   }
   // Its last event leaves before the record falls silent.
-  manager.cancelAnnotationInteraction(record, "surface-closed");
+  record.annotation.cancel("surface-closed");
   record.disposed = true;
   record.prompt?.dispose();
   record.browserDownloadAttempt = undefined;
@@ -173,9 +172,7 @@ export async function destroyAll(manager: NativeWorkbenchSurfaceManager): Promis
   const keys = new Set([...manager.surfaces.keys(), ...manager.surfaceQueues.keys()]);
   await Promise.all([...keys].map((key) => manager.destroySurface(key, true)));
   await Promise.all(manager.recordCleanups);
-  await Promise.all(
-    [...manager.annotationOverlays.values()].map((overlay) => disposeAnnotationOverlay(manager, overlay)),
-  );
+  await Promise.all([...manager.annotationOverlays.values()].map((overlay) => overlay.dispose()));
 }
 
 /** Ends a surface that has failed, and only then tells how. Answers whether it was still there to fail. */

@@ -165,10 +165,8 @@ export class WorkingPreview {
     const record = this.#record;
     return (
       this.#isInUse ||
-      record.annotationPickerActive ||
-      record.annotationCandidate !== null ||
-      record.annotationFallbackActive ||
-      record.annotationFocusTimer !== null ||
+      record.annotation.isUnderway ||
+      record.annotation.mark.isPassing ||
       record.permissions.pending.length > 0 ||
       record.logins.isAsking
     );

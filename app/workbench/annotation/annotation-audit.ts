@@ -1,5 +1,4 @@
 import { messageOf } from "../../core/message-of.ts";
-import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 
 /** The only words that the log holds for why something happened to the picker. */
@@ -54,24 +53,23 @@ export type NativeWorkbenchAnnotationAuditEntry = {
 
 /** Writes the step down. What is observed never suffers from it. */
 export function auditAnnotationPicker(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   phase: NativeWorkbenchAnnotationAuditEntry["phase"],
   outcome: NativeWorkbenchAnnotationAuditEntry["outcome"],
   reason: string,
-  startedAt = manager.options.clock.wall(),
+  startedAt = record.manager.options.clock.wall(),
 ): void {
-  const { annotationAudit, clock } = manager.options;
+  const { annotationAudit, clock } = record.manager.options;
   try {
     annotationAudit?.({
       phase,
       outcome,
       reason: nativeWorkbenchAnnotationLifecycleReason(reason),
       elapsedMs: Math.max(0, clock.wall() - startedAt),
-      pickerEpoch: record.annotationPickerEpoch,
+      pickerEpoch: record.annotation.picker.epoch,
       generation: record.annotationDocumentGeneration,
       webContentsId: record.contentsId,
-      current: manager.isCurrent(record),
+      current: record.manager.isCurrent(record),
       visible: record.view.isVisible,
       cdpReady: record.channel.isReady,
     });

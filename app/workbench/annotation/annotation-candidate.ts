@@ -1,18 +1,13 @@
-/**
- * The element that the user has picked, from the pick to the end of its editing. The page lives on meanwhile: the editor follows
- * the element as it moves, and closes when it has gone.
- */
 import { recordOf } from "../../core/record.ts";
-import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import type { AnnotationSelection } from "../surface-events.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+import { activeAnnotationOverlayBinding } from "./annotation-editor-view.ts";
 import {
   NATIVE_WORKBENCH_ANNOTATION_GEOMETRY_FUNCTION,
   NATIVE_WORKBENCH_ANNOTATION_INSPECT_FUNCTION,
 } from "./annotation-page-scripts.ts";
 import { isActiveAnnotationRecord } from "./annotation-picker.ts";
 import {
-  type AnnotationRect,
   type NativeWorkbenchAnnotationGeometry,
   parseNativeWorkbenchAnnotationGeometry,
   parseNativeWorkbenchAnnotationSelection,
@@ -20,134 +15,127 @@ import {
 
 const READING_PERIOD_MS = 100;
 
-export interface NativeWorkbenchAnnotationCandidate {
-  /** As the Control UI got it, but with the element's present place. */
-  selection: AnnotationSelection;
-  viewportWidth: number;
-  viewportHeight: number;
+/**
+ * The element that the user has picked, from the pick to the end of its editing. The page lives on meanwhile: the editor follows
+ * the element as it moves, and closes when it has gone.
+ */
+export class NativeWorkbenchAnnotationCandidate {
+  readonly selection: AnnotationSelection;
   readonly documentGeneration: number;
   /** Keeps the element's remote object alive. */
   readonly objectGroup: string;
   readonly objectId: string;
-  geometryTimer: (() => void) | null;
-  geometryRefreshPending: boolean;
-}
+  readonly #record: NativeWorkbenchSurfaceRecord;
+  #place: NativeWorkbenchAnnotationGeometry;
+  #stopClock: (() => void) | null = null;
+  #isReading = false;
 
-export function clearAnnotationCandidate(record: NativeWorkbenchSurfaceRecord): void {
-  const { annotationCandidate: candidate, contents } = record;
-  record.annotationCandidate = null;
-  if (!candidate) return;
-  stopAnnotationGeometryWatcher(candidate);
-  if (!contents.devTools.isAttached) return;
-  const { objectGroup } = candidate;
-  record.channel.command("Runtime.releaseObjectGroup", { objectGroup }).catch(() => {});
-  // The mark stays on the element even when its object has gone. A picker that is armed is not harmed by this.
-  record.channel.command("Overlay.hideHighlight").catch(() => {});
-}
-
-/** Before the editor opens: fails unless it is the same element in the same place of the document. */
-export async function refreshAnnotationCandidateIntegrity(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-  candidate: NativeWorkbenchAnnotationCandidate,
-): Promise<void> {
-  const value = await readElement(manager, record, candidate, {
-    read: NATIVE_WORKBENCH_ANNOTATION_INSPECT_FUNCTION,
-    failure: "The selected preview element could not be inspected safely.",
-  });
-  const found = parseNativeWorkbenchAnnotationSelection(value);
-  const { elementPath, tagName } = candidate.selection;
-  if (found.tagName !== tagName || found.elementPath !== elementPath) {
-    throw new Error("The preview DOM changed after the element was selected.");
+  constructor(
+    record: NativeWorkbenchSurfaceRecord,
+    selection: AnnotationSelection,
+    place: NativeWorkbenchAnnotationGeometry,
+    handle: Pick<NativeWorkbenchAnnotationCandidate, "documentGeneration" | "objectGroup" | "objectId">,
+  ) {
+    this.#record = record;
+    this.selection = selection;
+    this.#place = place;
+    this.documentGeneration = handle.documentGeneration;
+    this.objectGroup = handle.objectGroup;
+    this.objectId = handle.objectId;
   }
-  applyAnnotationGeometry(manager, record, candidate, found);
-}
 
-async function refreshAnnotationGeometry(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-  candidate: NativeWorkbenchAnnotationCandidate,
-): Promise<void> {
-  const value = await readElement(manager, record, candidate, {
-    read: NATIVE_WORKBENCH_ANNOTATION_GEOMETRY_FUNCTION,
-    failure: "The selected preview element geometry is unavailable.",
-  });
-  applyAnnotationGeometry(manager, record, candidate, parseNativeWorkbenchAnnotationGeometry(value));
-}
-
-async function readElement(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-  candidate: NativeWorkbenchAnnotationCandidate,
-  { failure, read }: { readonly read: string; readonly failure: string },
-): Promise<unknown> {
-  const isCurrent =
-    record.annotationCandidate === candidate &&
-    record.annotationDocumentGeneration === candidate.documentGeneration &&
-    isActiveAnnotationRecord(manager, record);
-  if (!isCurrent) throw new Error("The selected preview element is stale or unavailable.");
-  const answer = recordOf(
-    await record.channel.command("Runtime.callFunctionOn", {
-      objectId: candidate.objectId,
-      objectGroup: candidate.objectGroup,
-      functionDeclaration: read,
-      awaitPromise: true,
-      returnByValue: true,
-      silent: true,
-    }),
-  );
-  if (answer?.exceptionDetails !== undefined) throw new Error(failure);
-  const value = recordOf(answer?.result)?.value;
-  if (recordOf(value)?.ok === false) throw new Error("The selected preview element is no longer editable.");
-  return value;
-}
-
-function applyAnnotationGeometry(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-  candidate: NativeWorkbenchAnnotationCandidate,
-  { rect, viewportHeight, viewportWidth }: NativeWorkbenchAnnotationGeometry,
-): void {
-  if (record.annotationCandidate !== candidate) {
-    throw new Error("The selected preview element changed during inspection.");
+  /** Where the element was when it was last looked at. */
+  get place(): NativeWorkbenchAnnotationGeometry {
+    return this.#place;
   }
-  candidate.selection = { ...candidate.selection, rect: plainRect(rect) };
-  candidate.viewportWidth = viewportWidth;
-  candidate.viewportHeight = viewportHeight;
-  manager.followAnnotatedElement(record);
-}
 
-function plainRect({ height, width, x, y }: AnnotationRect): AnnotationRect {
-  return { x, y, width, height };
-}
+  /** The surface still has it, in the document in which it was picked. */
+  get isCurrent(): boolean {
+    const { annotation, annotationDocumentGeneration } = this.#record;
+    return annotation.candidate === this && annotationDocumentGeneration === this.documentGeneration;
+  }
 
-/** Never reads twice at the same time, however long the page takes. */
-export function startAnnotationGeometryWatcher(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-  candidate: NativeWorkbenchAnnotationCandidate,
-): void {
-  stopAnnotationGeometryWatcher(candidate);
-  const isCurrent = () => record.annotationCandidate === candidate;
-  const tick = () => {
-    candidate.geometryTimer = manager.options.clock.after(READING_PERIOD_MS, tick);
-    if (candidate.geometryRefreshPending || !isCurrent()) return;
-    if (!manager.activeAnnotationOverlayBinding(record)) return;
-    candidate.geometryRefreshPending = true;
-    refreshAnnotationGeometry(manager, record, candidate)
-      .catch(() => {
-        // A read may outlive its watcher, and must not end the pick of the next element.
-        if (isCurrent() && candidate.geometryTimer)
-          manager.cancelAnnotationInteraction(record, "selection-stale");
-      })
-      .finally(() => {
-        candidate.geometryRefreshPending = false;
-      });
-  };
-  candidate.geometryTimer = manager.options.clock.after(READING_PERIOD_MS, tick);
-}
+  /** Before the editor opens: fails unless it is the same element in the same place of the document. */
+  async check(): Promise<void> {
+    const found = parseNativeWorkbenchAnnotationSelection(
+      await this.#read(
+        NATIVE_WORKBENCH_ANNOTATION_INSPECT_FUNCTION,
+        "The selected preview element could not be inspected safely.",
+      ),
+    );
+    const { elementPath, tagName } = this.selection;
+    if (found.tagName !== tagName || found.elementPath !== elementPath) {
+      throw new Error("The preview DOM changed after the element was selected.");
+    }
+    this.#moveTo(found);
+  }
 
-export function stopAnnotationGeometryWatcher(candidate: NativeWorkbenchAnnotationCandidate): void {
-  candidate.geometryTimer?.();
-  candidate.geometryTimer = null;
+  /** Never reads twice at the same time, however long the page takes. */
+  watch(): void {
+    this.unwatch();
+    const { annotation, manager } = this.#record;
+    const tick = () => {
+      this.#stopClock = manager.options.clock.after(READING_PERIOD_MS, tick);
+      const isWanted = annotation.candidate === this && activeAnnotationOverlayBinding(this.#record);
+      if (this.#isReading || !isWanted) return;
+      this.#isReading = true;
+      this.#locate()
+        .catch(() => {
+          // A read may outlive its watcher, and must not end the pick of the next element.
+          if (annotation.candidate === this && this.#stopClock) annotation.cancel("selection-stale");
+        })
+        .finally(() => {
+          this.#isReading = false;
+        });
+    };
+    this.#stopClock = manager.options.clock.after(READING_PERIOD_MS, tick);
+  }
+
+  unwatch(): void {
+    this.#stopClock?.();
+    this.#stopClock = null;
+  }
+
+  release(): void {
+    this.unwatch();
+    const { annotation, channel, contents } = this.#record;
+    if (!contents.devTools.isAttached) return;
+    channel.command("Runtime.releaseObjectGroup", { objectGroup: this.objectGroup }).catch(() => {});
+    // The mark stays on the element even when its object has gone. A picker that is armed is not harmed by this.
+    annotation.mark.hide();
+  }
+
+  async #locate(): Promise<void> {
+    const value = await this.#read(
+      NATIVE_WORKBENCH_ANNOTATION_GEOMETRY_FUNCTION,
+      "The selected preview element geometry is unavailable.",
+    );
+    this.#moveTo(parseNativeWorkbenchAnnotationGeometry(value));
+  }
+
+  async #read(functionDeclaration: string, failure: string): Promise<unknown> {
+    if (!this.isCurrent || !isActiveAnnotationRecord(this.#record)) {
+      throw new Error("The selected preview element is stale or unavailable.");
+    }
+    const { objectGroup, objectId } = this;
+    const answer = recordOf(
+      await this.#record.channel.command("Runtime.callFunctionOn", {
+        ...{ objectId, objectGroup, functionDeclaration },
+        ...{ awaitPromise: true, returnByValue: true, silent: true },
+      }),
+    );
+    if (answer?.exceptionDetails !== undefined) throw new Error(failure);
+    const value = recordOf(answer?.result)?.value;
+    if (recordOf(value)?.ok === false) throw new Error("The selected preview element is no longer editable.");
+    return value;
+  }
+
+  #moveTo(place: NativeWorkbenchAnnotationGeometry): void {
+    const { annotation } = this.#record;
+    if (annotation.candidate !== this) {
+      throw new Error("The selected preview element changed during inspection.");
+    }
+    this.#place = place;
+    annotation.follow();
+  }
 }

@@ -5,15 +5,10 @@ import { browserRoot } from "../browser-anchors.ts";
 import { browserRecord, getBrowserTarget } from "../browser-targets.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+import { NATIVE_WORKBENCH_ANNOTATION_HIGHLIGHT_CONFIG } from "./annotation-mark.ts";
 import { FIND_ONLY_MATCH, NATIVE_WORKBENCH_ANNOTATION_SCROLL_FUNCTION } from "./annotation-page-scripts.ts";
-import {
-  isActiveAnnotationRecord,
-  NATIVE_WORKBENCH_ANNOTATION_HIGHLIGHT_CONFIG,
-  stopFocusTimer,
-} from "./annotation-picker.ts";
+import { isActiveAnnotationRecord } from "./annotation-picker.ts";
 import type { AnnotationFocusRequest } from "./native-workbench-annotation-contract.ts";
-
-const HIGHLIGHT_TIME_MS = 2500;
 
 /**
  * Scrolls to the element of a saved note and marks it for a moment. It must be the same page, and exactly one element must stand
@@ -28,7 +23,7 @@ export async function focusAnnotation(
     throw new DesktopBrowserError("TARGET_NOT_FOUND", "The annotation page was replaced.", 404);
   }
   const record = browserRecord(manager, target.sessionKey, targetRef);
-  if (!isActiveAnnotationRecord(manager, record)) {
+  if (!isActiveAnnotationRecord(record)) {
     throw new DesktopBrowserError("TARGET_NOT_ACTIVE", "Open the annotation page before focusing it.");
   }
   const { annotationDocumentGeneration: generation } = record;
@@ -65,23 +60,15 @@ export async function focusAnnotation(
       ...{ objectId, objectGroup, functionDeclaration: NATIVE_WORKBENCH_ANNOTATION_SCROLL_FUNCTION },
       ...{ returnByValue: true, silent: true },
     });
-    await clearAnnotationFocusHighlight(record);
+    await record.annotation.mark.hide();
     assertCurrent();
     const highlightConfig = NATIVE_WORKBENCH_ANNOTATION_HIGHLIGHT_CONFIG;
     await command("Overlay.highlightNode", { backendNodeId, highlightConfig });
-    // Another one, which began at the same time, may have set it just now.
-    stopFocusTimer(record);
-    const clear = () => clearAnnotationFocusHighlight(record);
-    record.annotationFocusTimer = manager.options.clock.after(HIGHLIGHT_TIME_MS, clear);
+    record.annotation.mark.hideLater();
     return { ok: true, targetRef };
   } finally {
     await record.channel.command("Runtime.releaseObjectGroup", { objectGroup }).catch(() => {});
   }
-}
-
-async function clearAnnotationFocusHighlight(record: NativeWorkbenchSurfaceRecord): Promise<void> {
-  stopFocusTimer(record);
-  if (record.channel.isReady) await record.channel.command("Overlay.hideHighlight").catch(() => {});
 }
 
 /** Only previews have pages that are called by a path. */

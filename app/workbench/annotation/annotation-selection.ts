@@ -2,21 +2,14 @@ import { randomUUID } from "node:crypto";
 import { messageOf } from "../../core/message-of.ts";
 import { recordOf } from "../../core/record.ts";
 import { openIsolatedWorld } from "../isolated-world.ts";
-import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { auditAnnotationPicker } from "./annotation-audit.ts";
+import { NativeWorkbenchAnnotationCandidate } from "./annotation-candidate.ts";
 import {
   NATIVE_WORKBENCH_ANNOTATION_INSPECT_FUNCTION,
   NATIVE_WORKBENCH_ANNOTATION_NORMALIZE_FUNCTION,
 } from "./annotation-page-scripts.ts";
-import {
-  annotationPickerTransitionIsCurrent,
-  armAnnotationPicker,
-  beginPickerTransition,
-  clearAnnotationInspectState,
-  isActiveAnnotationRecord,
-  type PickerTransition,
-} from "./annotation-picker.ts";
+import { isActiveAnnotationRecord, type PickerTransition } from "./annotation-picker.ts";
 import {
   type NativeWorkbenchAnnotationSelection,
   parseNativeWorkbenchAnnotationSelection,
@@ -27,24 +20,22 @@ import {
  * when it can't be annotated, the user may pick again.
  */
 export async function handleAnnotationNodeSelected(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   backendNodeId: number,
 ): Promise<void> {
-  if (!record.annotationPickerActive || !isActiveAnnotationRecord(manager, record)) return;
-  const transition = beginPickerTransition(record);
-  record.annotationPickerActive = false;
+  const { annotation, channel } = record;
+  if (!annotation.picker.isActive || !isActiveAnnotationRecord(record)) return;
+  const transition = annotation.picker.leave();
   const objectGroup = `pellowmarsh-annotation-${randomUUID()}`;
   try {
-    // The engine has left its inspect mode by itself.
-    await clearAnnotationInspectState(record, false);
+    await annotation.mark.hide();
     const picked = await inspectNode(record, backendNodeId, objectGroup);
-    take(manager, record, transition, picked, objectGroup);
+    take(record, transition, picked, objectGroup);
   } catch (error) {
-    await reject(manager, record, transition, messageOf(error));
+    await reject(record, transition, messageOf(error));
   } finally {
-    if (record.annotationCandidate?.objectGroup !== objectGroup) {
-      record.channel.command("Runtime.releaseObjectGroup", { objectGroup }).catch(() => {});
+    if (annotation.candidate?.objectGroup !== objectGroup) {
+      channel.command("Runtime.releaseObjectGroup", { objectGroup }).catch(() => {});
     }
   }
 }
@@ -101,48 +92,45 @@ function objectIdOf(remoteObject: unknown): string | null {
 
 /** The Control UI never hears of a selection that is not the surface's own at that moment. */
 function take(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   { documentGeneration, pickerEpoch }: PickerTransition,
   { found, objectId }: PickedElement,
   objectGroup: string,
 ): void {
   const isUnchanged =
-    record.annotationPickerEpoch === pickerEpoch &&
+    record.annotation.picker.epoch === pickerEpoch &&
     record.annotationDocumentGeneration === documentGeneration &&
-    isActiveAnnotationRecord(manager, record);
+    isActiveAnnotationRecord(record);
   if (!isUnchanged) throw new Error("The selected preview element changed during inspection.");
-  const { elementPath, locatorHint, rect, selectionText, tagName, viewportHeight, viewportWidth } = found;
-  const { targetRef } = record;
+  const { elementPath, locatorHint, rect, selectionText, tagName } = found;
+  const { annotation, manager, targetRef } = record;
   const selection = {
     selectionId: randomUUID(),
     ...{ tagName, elementPath, targetRef, locatorHint, selectionText, rect },
   };
-  record.annotationCandidate = {
-    ...{ selection, viewportWidth, viewportHeight, documentGeneration, objectGroup, objectId },
-    geometryTimer: null,
-    geometryRefreshPending: false,
-  };
-  auditAnnotationPicker(manager, record, "selection-emitted", "succeeded", "completed");
+  const handle = { documentGeneration, objectGroup, objectId };
+  annotation.take(new NativeWorkbenchAnnotationCandidate(record, selection, found, handle));
+  auditAnnotationPicker(record, "selection-emitted", "succeeded", "completed");
   manager.emit(record, "annotation-selected", { selection });
 }
 
 /** Says why, and arms the picker again. Silent when something newer has taken over. */
 async function reject(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   transition: PickerTransition,
   message: string,
 ): Promise<void> {
-  if (!annotationPickerTransitionIsCurrent(manager, record, transition)) return;
-  manager.clearAnnotationCandidate(record);
-  auditAnnotationPicker(manager, record, "selection-rejected", "failed", "selection-rejected");
+  const { annotation, manager } = record;
+  const { picker } = annotation;
+  if (!picker.isCurrent(transition)) return;
+  annotation.take(null);
+  auditAnnotationPicker(record, "selection-rejected", "failed", "selection-rejected");
   const action = "annotation-picker";
   manager.emit(record, "blocked-action", { action, reason: message.slice(0, 200) });
   // In the document of the pick: the next one is no place to pick in unasked.
-  const rearm = beginPickerTransition(record, transition.documentGeneration);
-  const { ok } = await armAnnotationPicker(manager, record, rearm);
-  if (ok || !annotationPickerTransitionIsCurrent(manager, record, rearm)) return;
+  const rearm = picker.begin(transition.documentGeneration);
+  const { ok } = await picker.arm(rearm);
+  if (ok || !picker.isCurrent(rearm)) return;
   manager.emit(record, "blocked-action", {
     ...{ action, code: "ANNOTATION_REARM_FAILED", reason: "annotation-picker-rearm-failed" },
     surfaceInstanceId: record.surfaceInstanceId,

@@ -68,7 +68,7 @@ async function pick(): Promise<string> {
     .page("tab")
     .devTools.message.raise({ method: "Overlay.inspectNodeRequested", parameters, sessionId: null });
   await settle();
-  return bench.record("tab").annotationCandidate?.selection.selectionId ?? "";
+  return bench.record("tab").annotation.candidate?.selection.selectionId ?? "";
 }
 
 const show = (selectionId: string, annotationId = "note", version: 1 | 2 = 2) =>
@@ -92,10 +92,10 @@ it("arms once for two quick wishes, and tells of the later one", async () => {
   const answers = await Promise.all([arm(), arm()]);
   expect(answers).toMatchObject([
     { ok: false, message: "The annotation picker was cancelled before it became active." },
-    { ok: true, pickerEpoch: bench.record("tab").annotationPickerEpoch },
+    { ok: true, pickerEpoch: bench.record("tab").annotation.picker.epoch },
   ]);
   const armed = states().filter((state) => (state as { readonly reason: string }).reason === "armed");
-  expect(armed).toMatchObject([{ enabled: true, pickerEpoch: bench.record("tab").annotationPickerEpoch }]);
+  expect(armed).toMatchObject([{ enabled: true, pickerEpoch: bench.record("tab").annotation.picker.epoch }]);
 });
 
 it("leaves the picker of a newer wish on when an older one fails late", async () => {
@@ -112,7 +112,7 @@ it("leaves the picker of a newer wish on when an older one fails late", async ()
     .map((sent) => (sent as Command).parameters.mode)
     .filter(Boolean);
   expect(modes.at(-1)).toBe("searchForNode");
-  expect(bench.record("tab").annotationPickerActive).toBe(true);
+  expect(bench.record("tab").annotation.picker.isActive).toBe(true);
 });
 
 it("does not arm in a document that has gone meanwhile", async () => {
@@ -186,7 +186,7 @@ it.each([
   ["the note is closed", () => close()],
   [
     "the editor opens again",
-    async () => show(bench.record("tab").annotationCandidate?.selection.selectionId ?? ""),
+    async () => show(bench.record("tab").annotation.candidate?.selection.selectionId ?? ""),
   ],
   ["the picker is switched off", () => arm(false)],
   ["the picker is switched on", () => arm()],
@@ -249,10 +249,10 @@ it("closes the editor with the picker armed again", async () => {
   // A click now would be lost, so there is nothing to click.
   expect([bench.view("tab").isVisible, editor()?.isVisible]).toEqual([false, true]);
   held[0]?.answer();
-  expect(await closing).toEqual({ ok: true, pickerEpoch: bench.record("tab").annotationPickerEpoch });
+  expect(await closing).toEqual({ ok: true, pickerEpoch: bench.record("tab").annotation.picker.epoch });
   expect([bench.view("tab").isVisible, editor()?.isVisible]).toEqual([true, false]);
   expect(bench.page("tab").isMuted).toBe(false);
-  expect(bench.record("tab").annotationPickerActive).toBe(true);
+  expect(bench.record("tab").annotation.picker.isActive).toBe(true);
 });
 
 it.each([
