@@ -1,4 +1,5 @@
 import type { Handlers } from "../bridge/register.ts";
+import { releaseSettings } from "./release-settings.ts";
 import type { DesktopUpdateSnapshot } from "./update-snapshot.ts";
 
 /** Updates of the application. It does not look for any yet: the state stays idle, and nothing can be checked. */
@@ -12,6 +13,8 @@ export class DesktopUpdates {
   readonly updateInstallHandoffReady = false;
   /** A quit that came while an update drained; the update asks for it again when its hand-off fails. */
   quitRequestedDuringUpdateDrain = false;
+  /** The page from which everybody can download the newest version. */
+  readonly latestReleasePage = releaseSettings.latestReleasePage;
   readonly #version: string;
 
   constructor(version: string) {
