@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { createServer } from "node:http";
 import { afterAll, beforeAll, expect, it, vi } from "vitest";
 import { systemClock } from "../core/clock.ts";
+import { monitoredFetch } from "../telemetry/monitored-fetch.ts";
 import { GatewayProbes } from "./gateway-probes.ts";
 
 type Answers = Readonly<Record<string, readonly [status: number, body: string]>>;
@@ -9,7 +10,9 @@ type Answers = Readonly<Record<string, readonly [status: number, body: string]>>
 let answers: Answers;
 let url: string;
 const recordMonitoredRequest = vi.fn();
-const probes = new GatewayProbes({ clock: systemClock, telemetry: { recordMonitoredRequest } });
+const probes = new GatewayProbes({
+  telemetry: { desktopMonitoredFetch: monitoredFetch(systemClock, { recordMonitoredRequest }) },
+});
 const server = createServer((request, response) => {
   const answer = answers[request.url ?? ""];
   if (!answer) return;

@@ -1,11 +1,9 @@
-import type { Clock } from "../core/clock.ts";
 import type { GatewayTelemetry } from "./gateway-telemetry.ts";
 
 const PROBE_TIMEOUT_MS = 1000;
 
 export interface GatewayProbesDeps {
-  readonly clock: Clock;
-  readonly telemetry: Pick<GatewayTelemetry, "recordMonitoredRequest">;
+  readonly telemetry: Pick<GatewayTelemetry, "desktopMonitoredFetch">;
 }
 
 /** Asks a gateway over HTTP whether it is well. A probe never fails: whatever goes wrong is a no. */
@@ -16,20 +14,8 @@ export class GatewayProbes {
     this.#deps = deps;
   }
 
-  /** An ordinary request whose duration, until the answer begins, counts in the reliability record. */
-  async desktopMonitoredFetch(input: string | URL | Request, init?: RequestInit): Promise<Response> {
-    const { clock, telemetry } = this.#deps;
-    const startedAt = clock.wall();
-    try {
-      return await fetch(input, init);
-    } finally {
-      telemetry.recordMonitoredRequest(Math.max(0, clock.wall() - startedAt));
-    }
-  }
-
   async healthCheck(baseUrl: string, timeoutMs = PROBE_TIMEOUT_MS): Promise<boolean> {
-    const request = (url: string, init: RequestInit) => this.desktopMonitoredFetch(url, init);
-    const reply = await ask(`${baseUrl}/healthz`, timeoutMs, request);
+    const reply = await ask(`${baseUrl}/healthz`, timeoutMs, this.#deps.telemetry.desktopMonitoredFetch);
     return reply?.body.ok === true;
   }
 

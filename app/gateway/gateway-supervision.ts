@@ -127,7 +127,7 @@ export class GatewaySupervision {
       connection,
       cancelGatewayUnexpectedExitRestart,
       joinGatewayProcessRetirements,
-      desktopMonitoredFetch: (url, init) => probes.desktopMonitoredFetch(url, init),
+      desktopMonitoredFetch: deps.telemetry.desktopMonitoredFetch,
       dropLateReadiness: () => lateReadiness.dropLateReadiness(),
     });
     const parts = { ...deps, children, connection, probes, stop, restart, inputs, cleanup, launchFiles };

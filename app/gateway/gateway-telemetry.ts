@@ -1,3 +1,5 @@
+import type { MonitoredFetch } from "../telemetry/monitored-fetch.ts";
+
 /** What the supervision reports of its starts and of the gateway's crashes. A report never fails and decides nothing. */
 export interface GatewayTelemetry {
   /** The attempt of the running start; the three calls below mean this one. */
@@ -17,6 +19,7 @@ export interface GatewayTelemetry {
     readonly errorCode: "gateway_unexpected_exit";
     readonly reason: "abnormal_exit";
   }): void;
-  recordMonitoredRequest(durationMs: number): void;
+  /** For requests whose duration counts in the reliability record. */
+  readonly desktopMonitoredFetch: MonitoredFetch;
   finishAppStartSuccess(): void;
 }

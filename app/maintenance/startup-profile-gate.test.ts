@@ -19,11 +19,14 @@ const found = (
 let did: string[];
 let results: (RecoveryProtocolResult | Error)[];
 let healthy: boolean[];
+/** What telemetry heard of the profile. */
+let codes: string[];
 let state: DesktopRecoveryState;
 beforeEach(() => {
   did = [];
   results = [];
   healthy = [false];
+  codes = [];
   state = new DesktopRecoveryState((_event, { blocked }) =>
     did.push(blocked ? "publish blocked" : "publish"),
   );
@@ -40,6 +43,7 @@ const gate = (changes: Partial<StartupProfileGateDeps> = {}) => {
     environment: {},
     profiles: { active, userDataDir: "/data" },
     state,
+    telemetry: { observeProfileInspection: ({ stableCode }) => void codes.push(stableCode) },
     runner: {
       inspectDesktopProfile: async () => next(),
       runRecoveryCli: async (_profile, words) => {
@@ -49,7 +53,7 @@ const gate = (changes: Partial<StartupProfileGateDeps> = {}) => {
     },
     inspectDesktopStartupMetadata: () =>
       (healthy.shift() ?? false)
-        ? { canSkipMaintenance: true, stateDirectory: "", workspaceDirectory: "" }
+        ? { canSkipMaintenance: true, stateDirectory: "", workspaceDirectory: `${active.home}/workspace` }
         : { canSkipMaintenance: false, reason: "" },
     hasLiveGatewayChild: () => false,
     recoverVerifiedOrphanGatewayBeforeSpawn: async () => void did.push("release orphan"),
@@ -69,11 +73,12 @@ test("a healthy profile starts no command, unless it changed while an orphan was
   results = [found("ready")];
   expect(await gate()).toBe(true);
   expect(state.recoveryInspection?.stable_code).toBe("found");
+  expect(codes).toEqual(["canonical_workspace", "found"]);
 });
 
 test("repairs run once each, on the result of the one before", async () => {
   results = [
-    found("attention", "recover-settings"),
+    { ...found("attention", "recover-settings"), stable_code: "found_first" },
     found("attention", "recover-transaction", "abandon-cleanup"),
     found("ready", "finalize-layout"),
     found("ready"),
@@ -84,6 +89,7 @@ test("repairs run once each, on the result of the one before", async () => {
     "recover-transaction --home --transaction-id t --expected-revision 3 --lock-timeout 5 --json",
     "reconcile --home --lock-timeout 5 --json",
   ]);
+  expect(codes).toEqual(["found_first"]);
 });
 
 test("a repair that fails brings the recovery page and starts nothing more", async () => {

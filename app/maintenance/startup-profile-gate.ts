@@ -1,10 +1,13 @@
+import { join } from "node:path";
 import { startupFailureCode } from "../core/boot-status.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfilePaths, DesktopProfiles } from "../core/profile-paths.ts";
 import { boundTo, type RecoveryProtocolResult, recoveryFailureResult } from "../profile/recovery-protocol.ts";
 import { RECOVERY_LOCK_TIMEOUT_SECONDS, type RecoveryRunner } from "../profile/recovery-runner.ts";
+import { resolvedPathsEqual } from "../profile/resolved-paths.ts";
 import type { DesktopStartupMetadataInspection } from "../profile/startup-preflight.ts";
+import type { GrowthProfileInspection } from "../telemetry/reports.ts";
 import type { DesktopRecoveryState } from "./recovery-state.ts";
 
 export interface StartupProfileGateDeps {
@@ -13,6 +16,7 @@ export interface StartupProfileGateDeps {
   readonly profiles: Pick<DesktopProfiles, "active" | "userDataDir">;
   readonly state: DesktopRecoveryState;
   readonly runner: Pick<RecoveryRunner, "runRecoveryCli" | "inspectDesktopProfile">;
+  readonly telemetry: { observeProfileInspection(inspection: GrowthProfileInspection): void };
   inspectDesktopStartupMetadata(userData: string, home: string): DesktopStartupMetadataInspection;
   hasLiveGatewayChild(): boolean;
   recoverVerifiedOrphanGatewayBeforeSpawn(profile: DesktopProfilePaths): Promise<void>;
@@ -97,24 +101,30 @@ export class StartupProfileGate {
   async inspectActiveProfileBeforeStartup(): Promise<boolean> {
     const { environment, state, profiles, log, runner } = this.#deps;
     const profile = profiles.active;
-    const canSkip = () =>
-      this.#deps.inspectDesktopStartupMetadata(profiles.userDataDir, profile.home).canSkipMaintenance;
+    const inspectMetadata = () =>
+      this.#deps.inspectDesktopStartupMetadata(profiles.userDataDir, profile.home);
 
-    const looksHealthy = canSkip();
+    const looksHealthy = inspectMetadata().canSkipMaintenance;
     if (!environment.PELLOWMARSH_DESKTOP_GATEWAY_URL && !this.#deps.hasLiveGatewayChild()) {
       await this.#deps.recoverVerifiedOrphanGatewayBeforeSpawn(profile);
     }
     state.recoveryOperationError = null;
     // The orphan's end may have taken a while, in which the profile can change.
-    if (looksHealthy && canSkip()) {
+    const metadata = looksHealthy ? inspectMetadata() : null;
+    if (metadata?.canSkipMaintenance) {
       state.recoveryInspection = null;
+      const isCanonical = resolvedPathsEqual(metadata.workspaceDirectory, join(profile.home, "workspace"));
+      this.#tellTelemetry(profile, isCanonical ? "canonical_workspace" : "configured_workspace");
       log("desktop_profile_startup_fastpath", { maintenanceHelpersSkipped: true });
       state.publishRecoveryState();
       return true;
     }
 
-    const inspection = await this.#repair(profile, await runner.inspectDesktopProfile(profile));
+    const found = await runner.inspectDesktopProfile(profile);
+    const inspection = await this.#repair(profile, found);
     state.recoveryInspection = inspection;
+    // What the profile was like before the repairs tells whether its user is new.
+    this.#tellTelemetry(profile, found.stable_code);
     state.publishRecoveryState();
     if (inspection.outcome !== "recovery_required") return true;
 
@@ -124,6 +134,14 @@ export class StartupProfileGate {
     // The page that has just loaded has missed the event above.
     state.publishRecoveryState();
     return false;
+  }
+
+  #tellTelemetry({ home }: DesktopProfilePaths, stableCode: string): void {
+    this.#deps.telemetry.observeProfileInspection({
+      profileKey: home,
+      stableCode,
+      importedOrMigrated: false,
+    });
   }
 
   async #repair(

@@ -26,10 +26,8 @@ async function download(
     clock: new FakeClock(),
     log: (event) => void log.push(event),
     windows: new DesktopWindows({ ...host.platform, onboardingWindow: () => null }),
-    gateway: {
-      connection: { gatewayState: { url } },
-      probes: { desktopMonitoredFetch: async () => answer() },
-    },
+    gateway: { connection: { gatewayState: { url } } },
+    telemetry: { desktopMonitoredFetch: async () => answer() },
   });
   return { host, log, opened: host.asked("openPath"), revealed: host.asked("revealPath") };
 }

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { atomicWriteFile } from "../core/atomic-write-file.ts";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
-import type { GatewayProbes } from "../gateway/gateway-probes.ts";
+import type { GatewayTelemetry } from "../gateway/gateway-telemetry.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { DesktopWindows } from "./desktop-windows.ts";
 
@@ -13,15 +13,13 @@ export interface DiagnosticsDownloadDeps {
   readonly clock: Clock;
   readonly log: DesktopLog;
   readonly windows: DesktopWindows;
-  readonly gateway: {
-    readonly connection: { readonly gatewayState: { readonly url: string } };
-    readonly probes: Pick<GatewayProbes, "desktopMonitoredFetch">;
-  };
+  readonly gateway: { readonly connection: { readonly gatewayState: { readonly url: string } } };
+  readonly telemetry: Pick<GatewayTelemetry, "desktopMonitoredFetch">;
 }
 
 /** Saves the gateway's diagnostics where the user chooses. Without them the logs folder opens: there is always something to attach. */
 export async function downloadDiagnostics(deps: DiagnosticsDownloadDeps): Promise<void> {
-  const { platform, log, gateway } = deps;
+  const { platform, log, gateway, telemetry } = deps;
   const { url } = gateway.connection.gatewayState;
   const openLogs = () => platform.fileManager.openPath(join(platform.application.userDataDir, "logs"));
   log("diagnostics_download_requested");
@@ -30,7 +28,7 @@ export async function downloadDiagnostics(deps: DiagnosticsDownloadDeps): Promis
     return;
   }
   try {
-    const response = await gateway.probes.desktopMonitoredFetch(`${url}/api/v1/diagnostics/bundle`, {
+    const response = await telemetry.desktopMonitoredFetch(`${url}/api/v1/diagnostics/bundle`, {
       method: "POST",
       headers: { "Content-Type": "application/json" },
       body: "{}",
