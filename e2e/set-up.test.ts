@@ -137,3 +137,15 @@ it("goes on with the maker's account, in the language of the page", async () => 
   expect(await ui.run("pellowmarshDesktop.getOsLocale()")).toBe("de");
   await eventually("the window's end", () => page.hasGone);
 });
+
+it("asks again after an application that ended while it asked, and not after an answer", async () => {
+  const first = await desk.launch({ asksForSetUp: true });
+  await first.setUpPage();
+  await first.end("SIGKILL");
+  const second = await desk.launch({ asksForSetUp: true });
+  await pressButton(await second.setUpPage(), "Set up later");
+  await connectedUi(second);
+  await second.end("SIGTERM");
+  // The question would come before the first gateway.
+  await connectedUi(await desk.launch({ asksForSetUp: true }));
+});

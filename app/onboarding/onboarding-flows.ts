@@ -1,12 +1,16 @@
+import type { DesktopLog } from "../core/desktop-log.ts";
 import type { ExitState } from "../core/exit-state.ts";
 import { Signal } from "../core/signal.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import type { MigrationProviderPrefill } from "../profile/credential-store.ts";
 import type { DesktopCredential } from "../profile/desktop-credential.ts";
+import type { UnansweredSetupFile } from "../profile/unanswered-setup.ts";
 import { type OnboardingFlow, OnboardingFlowCoordinator } from "./onboarding-flow-coordinator.ts";
 
 export interface OnboardingFlowsDeps {
+  readonly log: DesktopLog;
   readonly exit: ExitState;
+  readonly unansweredSetup: Pick<UnansweredSetupFile, "write">;
   loadPendingMigrationProviderSetup(): Promise<MigrationProviderPrefill | null>;
   createWindow(): AppWindow;
   /** The page as one address. */
@@ -69,11 +73,22 @@ export class OnboardingFlows {
     window.closed.listen(() => {
       if (this.onboardingWindow === window) this.onboardingWindow = null;
       flow.window = null;
-      if (flow.state !== "completed" && flow.state !== "abandoned") this.dismissOnboardingFlow(flow);
+      if (flow.state === "completed" || flow.state === "abandoned") return;
+      // A window that goes with the application is no answer: the next start asks again.
+      if (this.#deps.exit.isStaying) this.#noteAnswer();
+      this.dismissOnboardingFlow(flow);
+    });
+    let isClosing = false;
+    window.closing.listen(() => {
+      isClosing = true;
     });
     this.windowOpened.raise(window);
     const address = await this.#deps.pageAddress(prefill);
-    if (!window.isDestroyed) await window.page.load(address);
+    if (window.isDestroyed) return;
+    await window.page.load(address).catch((error: Error) => {
+      // Closing ends the load too, and is an answer of the user.
+      if (!isClosing && !window.isDestroyed) throw error;
+    });
   }
 
   /** Ends the run without a result. A save that is under way goes on, and frees the place for the next window. */
@@ -83,6 +98,12 @@ export class OnboardingFlows {
     this.flows.abandon(flow);
     this.#closeAndEnter(flow);
     resolve?.(null);
+  }
+
+  /** The user goes on without a model service of their own. */
+  declineActiveFlow(): void {
+    this.#noteAnswer();
+    this.dismissActiveFlow();
   }
 
   /** For an operation that needs the profile to itself. */
@@ -104,9 +125,17 @@ export class OnboardingFlows {
     if (!flow.window || flow.window.isDestroyed || !this.flows.complete(flow)) return false;
     const { resolve } = flow;
     flow.resolve = flow.reject = null;
+    this.#noteAnswer();
     this.#closeAndEnter(flow);
     resolve?.(credential);
     return true;
+  }
+
+  #noteAnswer(): void {
+    const { log, unansweredSetup } = this.#deps;
+    unansweredSetup
+      .write(null)
+      .catch((error: Error) => log("onboarding_answer_not_saved", { error: error.message }));
   }
 
   /** Closes the window and brings the application forward, also one that was hidden. */

@@ -27,7 +27,9 @@ class OpenSetUp {
     const { did, exit, host, writers } = this;
     const page = { devTools: false, dialogs: "off", spellCheck: false } as const;
     this.flows = new OnboardingFlows({
+      log: () => {},
       exit,
+      unansweredSetup: { write: async () => {} },
       loadPendingMigrationProviderSetup: async () => null,
       createWindow: () => host.windows.createWindow({ size: { width: 9, height: 9 }, page }),
       pageAddress: async () => "data:text/html,x",

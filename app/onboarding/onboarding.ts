@@ -6,6 +6,7 @@ import { messageOf } from "../core/message-of.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import type { GatewayRuntimes } from "../profile/gateway-runtime.ts";
+import { UnansweredSetupFile } from "../profile/unanswered-setup.ts";
 import { onboardingDefaults } from "./onboarding-defaults.ts";
 import { OnboardingFlows } from "./onboarding-flows.ts";
 import { onboardingHtml } from "./onboarding-page.ts";
@@ -39,6 +40,7 @@ export function createOnboardingFlows(
   const { locale } = ground;
   return new OnboardingFlows({
     ...ground,
+    unansweredSetup: new UnansweredSetupFile(ground.profiles),
     loadPendingMigrationProviderSetup: () => pendingSetups.loadPendingMigrationProviderSetup(),
     createWindow: () => {
       const window = createOnboardingWindow(platform, {
@@ -107,13 +109,13 @@ export function createOnboarding(ground: Ground, { application }: Platform, room
       await accounts.desktopAccount().account.selectSource("account");
       if (call.isStillTrusted()) {
         keepLanguage(language);
-        onboarding.dismissActiveFlow();
+        onboarding.declineActiveFlow();
       }
       return { ok: true };
     },
     skipOnboarding: (_call, language) => {
       keepLanguage(language);
-      onboarding.dismissActiveFlow();
+      onboarding.declineActiveFlow();
       return { ok: true };
     },
     cancelOnboarding: () => {

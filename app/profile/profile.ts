@@ -12,6 +12,7 @@ import type { DesktopSettingsPayload } from "./settings-payload.ts";
 import { SettingsSave, type SettingsSaveDeps } from "./settings-save.ts";
 import { SettingsTransaction, type SettingsTransactionDeps } from "./settings-transaction.ts";
 import { StartupConnection, type StartupConnectionDeps } from "./startup-connection.ts";
+import { UnansweredSetupFile } from "./unanswered-setup.ts";
 
 export type Profile = ReturnType<typeof createProfile>;
 
@@ -52,6 +53,7 @@ export function createSettings(ground: Ground, profile: Profile, rooms: Settings
   const startupConnection = new StartupConnection({
     ...room,
     transaction,
+    unansweredSetup: new UnansweredSetupFile(ground.profiles),
     loadPendingMigrationProviderSetup: () => pendingSetups.loadPendingMigrationProviderSetup(),
     syncDesktopConsentMirror: () => telemetry.syncDesktopConsentMirror(),
   });

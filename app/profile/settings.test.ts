@@ -22,6 +22,7 @@ import { SettingsTransaction } from "./settings-transaction.ts";
 import { StartupConnection } from "./startup-connection.ts";
 import { inspectDesktopStartupMetadata } from "./startup-preflight.ts";
 import { parseToml } from "./toml-text.ts";
+import { UnansweredSetupFile } from "./unanswered-setup.ts";
 
 const KEY = "sk-very-secret";
 const IMPORT = "0b0e6f3e-6f5b-4b52-9d0a-2b6f2f9d7a11";
@@ -161,6 +162,7 @@ class Settings {
       ...rooms,
       locale,
       onboarding,
+      unansweredSetup: new UnansweredSetupFile(profiles),
       loadPendingMigrationProviderSetup: async () => null,
       syncDesktopConsentMirror: telemetry.syncDesktopConsentMirror,
     });

@@ -17,6 +17,7 @@ import { boundTo } from "./recovery-protocol.ts";
 import { RECOVERY_LOCK_TIMEOUT_SECONDS, type RecoveryRunner } from "./recovery-runner.ts";
 import type { SecretStorage } from "./secret-storage.ts";
 import type { SettingsTransaction } from "./settings-transaction.ts";
+import type { UnansweredSetupFile } from "./unanswered-setup.ts";
 
 export interface StartupConnectionDeps {
   readonly log: DesktopLog;
@@ -36,12 +37,15 @@ export interface StartupConnectionDeps {
     onboardingPromptProfileKey: string | null;
     readonly forceOnboardingOnNextStartup: boolean;
   };
+  readonly unansweredSetup: Pick<UnansweredSetupFile, "read" | "write">;
   loadPendingMigrationProviderSetup(): Promise<MigrationProviderPrefill | null>;
   syncDesktopConsentMirror(): Promise<void>;
 }
 
 export class StartupConnection {
   readonly #deps: StartupConnectionDeps;
+  /** What this run leaves open stands in its marks. The file tells of the run before. */
+  #knowsLastRun = false;
 
   constructor(deps: StartupConnectionDeps) {
     this.#deps = deps;
@@ -49,7 +53,7 @@ export class StartupConnection {
 
   /** Null when the gateway has to start without a model service. */
   async prepareDesktopStartupConnection(): Promise<DesktopCredential | null> {
-    const { credentials, onboarding, profiles, secrets } = this.#deps;
+    const { credentials, onboarding, profiles, secrets, unansweredSetup } = this.#deps;
     const pendingSetup = await this.#deps.loadPendingMigrationProviderSetup();
     const credential = await credentials.loadDesktopCredential();
     const isEncrypted = credential?.encryption === "safeStorage";
@@ -69,7 +73,10 @@ export class StartupConnection {
     }
     if (!(await pathExists(profiles.configPath))) {
       await this.#initializeUnconfiguredProfile(!pendingSetup && !credential);
+    } else if (!this.#knowsLastRun && !credential && (await unansweredSetup.read())) {
+      this.#askAtOnce(!pendingSetup);
     }
+    this.#knowsLastRun = true;
     if (pendingSetup || onboarding.forceOnboardingOnNextStartup) {
       onboarding.onboardingPromptProfileKey = profiles.activeKey;
     }
@@ -90,11 +97,15 @@ export class StartupConnection {
   }
 
   async #initializeUnconfiguredProfile(isWithoutSetup: boolean): Promise<void> {
-    const { locale, onboarding, profiles, runner, transaction, writers } = this.#deps;
+    const { locale, log, profiles, runner, transaction, unansweredSetup, writers } = this.#deps;
     const finish = writers.begin("initialize unconfigured desktop profile");
     try {
       const profile = profiles.active;
       const inspection = await transaction.preflightDesktopConfigWrite(profile);
+      // Without it the user is asked all the same, unless this run ends early.
+      await unansweredSetup
+        .write({ version: 1 })
+        .catch((error: Error) => log("onboarding_unanswered_not_saved", { error: error.message }));
       const lock = ["--lock-timeout", String(RECOVERY_LOCK_TIMEOUT_SECONDS)];
       const result = await runner.runRecoveryCli(
         profile,
@@ -107,13 +118,18 @@ export class StartupConnection {
       if (result.outcome === "recovery_required" || !(await pathExists(profiles.configPath))) {
         throw new Error(`Desktop profile could not be initialized (${result.stable_code}).`);
       }
-      if (result.stable_code !== "unconfigured_profile_initialized") return;
-      onboarding.onboardingPromptProfileKey = profiles.activeKey;
-      if (isWithoutSetup && !onboarding.forceOnboardingOnNextStartup) {
-        onboarding.freshOnboardingProfileKey = profiles.activeKey;
-      }
+      if (result.stable_code === "unconfigured_profile_initialized") this.#askAtOnce(isWithoutSetup);
     } finally {
       finish();
+    }
+  }
+
+  /** Before the first gateway, unless something else is to be set up, which waits for the Control UI. */
+  #askAtOnce(isWithoutSetup: boolean): void {
+    const { onboarding, profiles } = this.#deps;
+    onboarding.onboardingPromptProfileKey = profiles.activeKey;
+    if (isWithoutSetup && !onboarding.forceOnboardingOnNextStartup) {
+      onboarding.freshOnboardingProfileKey = profiles.activeKey;
     }
   }
 }
