@@ -51,9 +51,9 @@ export class BootStatus {
     };
   }
 
-  /** Publishes a phase. It also ends the error of an earlier attempt. */
-  sendBootStatus(phaseId: DesktopBootPhase): void {
-    this.status = { phaseId, label: this.#deps.text(`boot.${phaseId}`), at: this.#now() };
+  /** Publishes a phase, or what holds it up. It also ends the error of an earlier attempt. */
+  sendBootStatus(phaseId: DesktopBootPhase, text: MessageKey = `boot.${phaseId}`): void {
+    this.status = { phaseId, label: this.#deps.text(text), at: this.#now() };
     this.#deps.phaseChanged(phaseId);
     this.error = null;
     this.#deps.startupLog("boot_phase", { phaseId });

@@ -20,7 +20,7 @@ export interface GatewayRooms
   };
   readonly browserServer: { start: GatewayNeighbours["startBrowserServer"] };
   readonly onboarding: GatewayNeighbours["onboarding"] & {
-    readonly flows: Pick<GatewayNeighbours, "waitForAbandonedSave">;
+    readonly flows: Pick<GatewayNeighbours, "waitForAbandonedSave"> & { readonly active: object | null };
     runOnboarding: GatewayNeighbours["runOnboarding"];
   };
   readonly previewLeases: { clear(): void };
@@ -60,7 +60,11 @@ export function createGateway(
     clearPreviewLeases: () => previewLeases.clear(),
     loadDesktopCredential: () => profile.credentials.loadDesktopCredential(),
     runOnboarding: () => onboarding.runOnboarding(),
-    waitForAbandonedSave: () => onboarding.flows.waitForAbandonedSave(),
+    waitForAbandonedSave: () => {
+      // Only a save that still runs outlives the set-up.
+      if (onboarding.flows.active) rooms.boot.sendBootStatus("profile", "boot.settings");
+      return onboarding.flows.waitForAbandonedSave();
+    },
     startBrowserServer: () => browserServer.start(),
     startModelProxy: () => accounts.desktopAccount().proxy.start(),
   });

@@ -12,7 +12,7 @@ import { type OnboardingPageData, PAGE_DATA_ID, type PageMessages } from "./page
  */
 export async function onboardingHtml(
   pagesDir: string,
-  own: Pick<OnboardingPageData, "locale" | "registerUrl" | "prefill">,
+  own: Pick<OnboardingPageData, "locale" | "platform" | "registerUrl" | "prefill">,
 ): Promise<string> {
   const data: OnboardingPageData = {
     ...own,

@@ -14,7 +14,7 @@ import { type OnboardingProbeResult, onboardingSaveFailure } from "./onboarding-
 import { OnboardingSave, type OnboardingSaveDeps } from "./onboarding-save.ts";
 import { createOnboardingWindow } from "./onboarding-window.ts";
 import type { PendingSetups } from "./pending-setup.ts";
-import { probeOnboardingProvider } from "./provider-probe.ts";
+import { ProviderProbe } from "./provider-probe.ts";
 
 export interface OnboardingFlowRooms {
   readonly accounts: Pick<DesktopAccounts, "observeWindow">;
@@ -53,7 +53,8 @@ export function createOnboardingFlows(
       return window;
     },
     pageAddress: async (prefill) => {
-      const page = await onboardingHtml(pagesDir, { locale: locale.current, registerUrl, prefill });
+      const own = { locale: locale.current, platform: platform.application.platform, registerUrl, prefill };
+      const page = await onboardingHtml(pagesDir, own);
       return `data:text/html;charset=utf-8,${encodeURIComponent(page)}`;
     },
     focusMainWindow: () => windows().focusMainWindow(),
@@ -86,6 +87,9 @@ export function createOnboarding(ground: Ground, { application }: Platform, room
     abandonOnboardingFlow: (flow, error, closeWindow) =>
       onboarding.abandonOnboardingFlow(flow, error, closeWindow),
   });
+  const probe = new ProviderProbe({ ...ground, ...rooms });
+  onboarding.windowOpened.listen((window) => window.closed.listen(() => probe.end()));
+  ground.leaving.join({ id: "connection test", leave: () => probe.end() });
   /** The page's language holds also for those who save nothing. One that they left alone goes on following the system. */
   const keepLanguage = (choice: unknown) => {
     if (desktopLocaleChoice(choice) !== locale.current) locale.applyChoice(choice);
@@ -95,7 +99,7 @@ export function createOnboarding(ground: Ground, { application }: Platform, room
     probeOnboarding: async (_call, payload) => {
       if (flows.active?.state !== "editing") return unavailable("No trusted onboarding is in progress.");
       try {
-        return await probeOnboardingProvider({ ...ground, ...rooms }, payload);
+        return await probe.run(payload);
       } catch (error) {
         return unavailable(messageOf(error) || "Configuration verification failed.");
       }

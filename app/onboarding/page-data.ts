@@ -19,6 +19,8 @@ export interface OnboardingPageData {
   readonly providers: readonly OnboardingProvider[];
   readonly searchProviders: readonly SearchProviderCatalogEntry[];
   readonly registerUrl: string;
+  /** Decides how long a key can be. */
+  readonly platform: string;
   /** What an import has left to be finished. */
   readonly prefill: Readonly<Record<"provider" | "model" | "baseUrl" | "apiKey", string>> | null;
 }

@@ -2,28 +2,29 @@ import { expect, it } from "vitest";
 import { FakeClock } from "../../hosts/memory/fake-clock.ts";
 import { systemClock } from "../core/clock.ts";
 import { primaryProfilePaths } from "../core/profile-paths.ts";
-import { ONBOARDING_PROBE_TIMEOUT_MS, probeOnboardingProvider } from "./provider-probe.ts";
+import { ONBOARDING_PROBE_TIMEOUT_MS, ProviderProbe } from "./provider-probe.ts";
 
 const DRAFT = { provider: " OpenAI ", apiKey: " key ", model: "m" };
 
 /** Tests a draft with a runtime that is nothing but this script. */
 function probe(script: string, payload: object = DRAFT, clock = systemClock) {
-  return probeOnboardingProvider(
-    {
-      clock,
-      profiles: { active: primaryProfilePaths("/data") },
-      runtimes: {
-        desktopChildEnvironment: () => ({}),
-        resolveGatewayRuntime: async () => ({
-          command: process.execPath,
-          args: ["-e", script, "--", "gateway", "run"],
-          cwd: "/",
-          mode: "bundled",
-        }),
-      },
+  return probeOf(script, clock).run(payload);
+}
+
+function probeOf(script: string, clock = systemClock): ProviderProbe {
+  return new ProviderProbe({
+    clock,
+    profiles: { active: primaryProfilePaths("/data") },
+    runtimes: {
+      desktopChildEnvironment: () => ({}),
+      resolveGatewayRuntime: async () => ({
+        command: process.execPath,
+        args: ["-e", script, "--", "gateway", "run"],
+        cwd: "/",
+        mode: "bundled",
+      }),
     },
-    payload,
-  );
+  });
 }
 
 const print = (text: string) => `process.stdout.write(${JSON.stringify(text)})`;
@@ -81,4 +82,13 @@ it("gives up after its time", async () => {
   await new Promise((resolve) => setImmediate(resolve));
   clock.advance(ONBOARDING_PROBE_TIMEOUT_MS);
   await failure;
+});
+
+it("ends the test before with the next one, and the last one when nobody waits for it", async () => {
+  const probes = probeOf("setInterval(() => {}, 1000)");
+  const ended = expect(Promise.all([probes.run(DRAFT), probes.run(DRAFT)])).rejects.toThrow("aborted");
+  await ended;
+  const last = expect(probes.run(DRAFT)).rejects.toThrow("aborted");
+  setTimeout(() => probes.end(), 50);
+  await last;
 });

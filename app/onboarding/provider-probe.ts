@@ -24,13 +24,34 @@ export interface ProviderProbeDeps {
   readonly runtimes: Pick<GatewayRuntimes, "resolveGatewayRuntime" | "desktopChildEnvironment">;
 }
 
+/** One connection test at a time. Its child holds the typed key, so it ends when nobody waits for it any more. */
+export class ProviderProbe {
+  readonly #deps: ProviderProbeDeps;
+  #running = new AbortController();
+
+  constructor(deps: ProviderProbeDeps) {
+    this.#deps = deps;
+  }
+
+  run(payload: DesktopSettingsPayload): Promise<OnboardingProbeResult> {
+    this.end();
+    this.#running = new AbortController();
+    return probeOnboardingProvider(this.#deps, payload, this.#running.signal);
+  }
+
+  end(): void {
+    this.#running.abort();
+  }
+}
+
 /**
  * Lets the gateway runtime try the typed model service. The key goes to its standard input alone: arguments and
  * environment are there for every program of the user to read. Fails when there is no verdict.
  */
-export async function probeOnboardingProvider(
+async function probeOnboardingProvider(
   { clock, profiles, runtimes }: ProviderProbeDeps,
   payload: DesktopSettingsPayload,
+  signal: AbortSignal,
 ): Promise<OnboardingProbeResult> {
   const providerId = probeText(payload.provider, 120).toLowerCase();
   const entry = PROVIDER_BY_ID.get(providerId);
@@ -44,11 +65,13 @@ export async function probeOnboardingProvider(
   const baseUrl = probeText(payload.baseUrl, 2048) || entry.baseUrl;
 
   const runtime = await runtimes.resolveGatewayRuntime();
+  signal.throwIfAborted();
   const child = spawn(runtime.command, runtimeCommandArgs(runtime, ["models", "probe-draft"]), {
     cwd: runtime.cwd,
     env: runtimes.desktopChildEnvironment(profiles.active, RUNTIME_OUTPUT_ENVIRONMENT),
     stdio: ["pipe", "pipe", "pipe"],
     windowsHide: true,
+    signal,
   });
   const draft = { providerId, model, apiKey, baseUrl, timeout: PROVIDER_TIMEOUT_SECONDS };
   return probeResult(await outputOf(child, JSON.stringify(draft), clock));

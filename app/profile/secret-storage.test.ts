@@ -55,6 +55,17 @@ test("a locked keychain is an error until it is asked again, and never a reason 
   expect(secrets.encryptSecret("k").encryption).toBe("safeStorage");
 });
 
+test.each([
+  ["win32", 32_000, false],
+  ["win32", 32_767, true],
+  ["linux", 130_000, false],
+  ["linux", 131_072, true],
+] as const)("on %s, a key of %i characters is refused: %s", (platform, length, isRefused) => {
+  const run = () => storage(undefined, platform).secrets.encryptSecret("k".repeat(length));
+  if (isRefused) expect(run).toThrow("too long");
+  else expect(run).not.toThrow();
+});
+
 test("each stored value is decrypted once for a profile, and a failure is tried again", () => {
   const { secrets, encryption, profiles } = storage();
   const { value } = secrets.encryptSecret("k");

@@ -6,6 +6,7 @@ import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfilePaths } from "../core/profile-paths.ts";
 import type { Encryption } from "../platform/encryption.ts";
 import type { DesktopCredential, SecretEncryption } from "./desktop-credential.ts";
+import { isKeyTooLong } from "./key-length.ts";
 import { providerDefaults } from "./provider-catalog.ts";
 import { SecretDecryptionCache } from "./secret-decryption-cache.ts";
 
@@ -84,6 +85,9 @@ export class SecretStorage {
     // No variable and no request can carry one, and whoever tried would quote the key in a message.
     if (/\p{Cc}/u.test(secret)) {
       throw new Error("The key contains a line break or another invisible character. Copy it again.");
+    }
+    if (isKeyTooLong(secret, this.#deps.application.platform)) {
+      throw new Error("The key is too long to be one. Copy it again.");
     }
     if (this.desktopSecretStoragePolicyBackend() === "plain") return plainSecret(secret);
     if (this.isKeychainUnavailable()) {

@@ -29,6 +29,15 @@ test.each([
   expect(plan(saved, request).fields).toMatchObject(expected);
 });
 
+test("an address takes no password, unless it has one already", () => {
+  const baseUrl = "http://user:password@host/v1";
+  expect(() => plan(direct, { baseUrl })).toThrow("must not contain");
+  expect(plan({ ...direct, baseUrl }, { model: "n" }).fields).toMatchObject({ baseUrl, model: "n" });
+  expect(plan(null, { provider: "ollama", baseUrl }, `[llm]\nbase_url = "${baseUrl}"`).fields).toMatchObject({
+    baseUrl,
+  });
+});
+
 test("a mode that the provider does not have is refused", () => {
   expect(() => plan(routed, { provider: "anthropic" })).toThrow("conflict with the selected provider");
 });

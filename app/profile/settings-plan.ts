@@ -100,12 +100,15 @@ export function planDesktopSettings(
   // After a change of provider, a ladder of the user's own may still name models of the one before.
   const hasOwnLadder = primaryChange !== null && routerPresetBinding !== "follow_primary";
   const usesLadder = routerMode !== "disabled" && !hasOwnLadder;
+  const baseUrl = (payload.baseUrl ?? kept?.baseUrl ?? "").trim() || defaults.baseUrl;
+  const savedAddresses = [existing?.baseUrl, tomlTextOf(tomlTableOf(saved.llm).base_url)];
+  if (!savedAddresses.includes(baseUrl)) assertNoCredentials(baseUrl);
   const searchProvider = normalizeSearchProvider(payload.searchProvider?.trim() || existing?.searchProvider);
   return {
     fields: {
       provider,
       model: (usesLadder && routerDefaultModel(routerTiers, routerDefaultTier)) || directModel,
-      baseUrl: (payload.baseUrl ?? kept?.baseUrl ?? "").trim() || defaults.baseUrl,
+      baseUrl,
       apiKeyEnv: defaults.apiKeyEnv,
       modelRoutingMode,
       routerMode,
@@ -118,6 +121,13 @@ export function planDesktopSettings(
     writeIntent: primaryChange ? "preserve" : update.writeIntent,
     primaryChange,
   };
+}
+
+/** The address stands in `config.toml`, for every program of the user to read. */
+function assertNoCredentials(address: string): void {
+  const url = URL.canParse(address) ? new URL(address) : null;
+  if (!url?.username && !url?.password) return;
+  throw new Error("The service address must not contain a user name or password. Use the API key instead.");
 }
 
 /** The ladder that a router finds when it is switched on with nothing else changed. */

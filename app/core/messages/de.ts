@@ -42,6 +42,7 @@ export const de: Readonly<Partial<Record<MessageKey, string>>> = {
   "launch.alreadyRunningMessage":
     "Auf diesem Computer ist bereits ein Pellowmarsh-Fenster geöffnet. Es wird in den Vordergrund geholt.",
   "boot.profile": "Desktop-Profil wird vorbereitet",
+  "boot.settings": "Wartet, bis die Einstellungen gespeichert sind",
   "boot.gateway-start": "Lokale Laufzeitumgebung wird gestartet",
   "boot.gateway-health": "Zustand des Gateways wird geprüft",
   "boot.control": "Bedienoberfläche wird geladen",

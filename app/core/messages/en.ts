@@ -53,6 +53,7 @@ export const en = {
   "launch.alreadyRunningMessage":
     "Another Pellowmarsh window is already open on this machine. Bringing it to the front.",
   "boot.profile": "Preparing desktop profile",
+  "boot.settings": "Waiting until your settings are saved",
   "boot.gateway-start": "Starting local runtime",
   "boot.gateway-health": "Checking gateway health",
   "boot.control": "Loading Control UI",

@@ -42,6 +42,7 @@ export const es: Readonly<Partial<Record<MessageKey, string>>> = {
   "launch.alreadyRunningMessage":
     "Ya hay otra ventana de Pellowmarsh abierta en este equipo. Se mostrará en primer plano.",
   "boot.profile": "Preparando el perfil de escritorio",
+  "boot.settings": "Esperando a que se guarden los ajustes",
   "boot.gateway-start": "Iniciando el entorno local",
   "boot.gateway-health": "Comprobando el estado del Gateway",
   "boot.control": "Cargando la interfaz de control",

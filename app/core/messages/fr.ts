@@ -42,6 +42,7 @@ export const fr: Readonly<Partial<Record<MessageKey, string>>> = {
   "launch.alreadyRunningMessage":
     "Une autre fenêtre Pellowmarsh est déjà ouverte sur cet ordinateur. Elle passe au premier plan.",
   "boot.profile": "Préparation du profil de l’application",
+  "boot.settings": "En attente de l’enregistrement des réglages",
   "boot.gateway-start": "Démarrage de l’environnement local",
   "boot.gateway-health": "Vérification de l’état du Gateway",
   "boot.control": "Chargement de l’interface de contrôle",

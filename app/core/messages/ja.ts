@@ -40,6 +40,7 @@ export const ja: Readonly<Partial<Record<MessageKey, string>>> = {
   "launch.alreadyRunningMessage":
     "このコンピューターでは別の Pellowmarsh ウインドウがすでに開いています。前面に表示します。",
   "boot.profile": "デスクトッププロファイルを準備しています",
+  "boot.settings": "設定が保存されるのを待っています",
   "boot.gateway-start": "ローカルランタイムを起動しています",
   "boot.gateway-health": "Gateway の状態を確認しています",
   "boot.control": "コントロール UI を読み込んでいます",

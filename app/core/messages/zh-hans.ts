@@ -51,6 +51,7 @@ export const zhHans: Readonly<Record<MessageKey, string>> = {
   "launch.alreadyRunningTitle": "Pellowmarsh 已在运行",
   "launch.alreadyRunningMessage": "此电脑上已打开另一个 Pellowmarsh 窗口。正在将其置于前台。",
   "boot.profile": "正在准备桌面配置文件",
+  "boot.settings": "正在等待设置保存完成",
   "boot.gateway-start": "正在启动本地运行时",
   "boot.gateway-health": "正在检查 Gateway 状态",
   "boot.control": "正在加载控制界面",

@@ -1,3 +1,4 @@
+import { isKeyTooLong } from "../../profile/key-length.ts";
 import type { SearchProviderCatalogEntry } from "../../profile/search-provider-catalog.ts";
 import type { OnboardingProvider } from "../onboarding-providers.ts";
 import type { OnboardingPayloadSnapshot } from "../onboarding-results.ts";
@@ -15,7 +16,7 @@ export interface SetupForm {
   readonly searchApiKey: string;
 }
 
-export type Catalogs = Pick<OnboardingPageData, "providers" | "searchProviders">;
+export type Catalogs = Pick<OnboardingPageData, "platform" | "providers" | "searchProviders">;
 export type ProviderGroup = "recommended" | "cloud" | "local";
 export const PROVIDER_GROUPS: readonly ProviderGroup[] = ["recommended", "cloud", "local"];
 
@@ -104,27 +105,38 @@ export function onboardingPayloadSnapshot(
   return Object.freeze({ ...form, modelRoutingMode, routerMode, locale });
 }
 
-/** The first thing that a save would lack. */
+/** The first thing that keeps the form from being saved. */
 export function validateStep(form: SetupForm, catalogs: Catalogs): ValidationIssue | null {
   const search = currentSearchProvider(form, catalogs);
   return (
-    missingApiKey(form, catalogs) ??
+    unusableApiKey(form, catalogs) ??
     (modelRoutingModeFor(form, catalogs) === "direct" ? missingModel(form) : null) ??
     (search.requiresApiKey && !form.searchApiKey.trim()
       ? { field: "searchApiKey", note: { key: "searchApiKeyRequired", values: { label: search.label } } }
-      : null)
+      : null) ??
+    (search.requiresApiKey ? overlongKey("searchApiKey", form, catalogs) : null)
   );
 }
 
-/** The first thing that a connection test would lack: also where the router picks the model, one has to be tried. */
+/** The first thing that keeps the connection from being tested: also where the router picks the model, one has to be tried. */
 export function validateTest(form: SetupForm, catalogs: Catalogs): ValidationIssue | null {
-  return missingApiKey(form, catalogs) ?? missingModel(form);
+  return unusableApiKey(form, catalogs) ?? missingModel(form);
 }
 
-function missingApiKey(form: SetupForm, catalogs: Catalogs): ValidationIssue | null {
+function unusableApiKey(form: SetupForm, catalogs: Catalogs): ValidationIssue | null {
   const { label, requiresApiKey } = currentProvider(form, catalogs);
-  if (!requiresApiKey || form.apiKey.trim()) return null;
+  if (!requiresApiKey) return null;
+  if (form.apiKey.trim()) return overlongKey("apiKey", form, catalogs);
   return { field: "apiKey", note: { key: "apiKeyRequired", values: { label } } };
+}
+
+/** Nobody sees what was pasted into a masked field. */
+function overlongKey(
+  field: "apiKey" | "searchApiKey",
+  form: SetupForm,
+  { platform }: Catalogs,
+): ValidationIssue | null {
+  return isKeyTooLong(form[field].trim(), platform) ? { field, note: { key: "keyTooLong" } } : null;
 }
 
 function missingModel({ model }: SetupForm): ValidationIssue | null {

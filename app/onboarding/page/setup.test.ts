@@ -12,6 +12,7 @@ const DATA: OnboardingPageData = {
   messages: DESKTOP_MESSAGES,
   providers: onboardingProviders(),
   searchProviders: SEARCH_PROVIDER_CATALOG,
+  platform: "linux",
   registerUrl: "https://accounts.test/register",
   prefill: null,
 };
@@ -115,6 +116,14 @@ it("goes to what is missing, sends nothing, and keeps the form when a save fails
   });
   expect([setup.hasFailed, setup.isSubmitting, setup.form.apiKey]).toEqual([true, false, "my apiKey"]);
   expect(page.focused.at(-1)).toBe("error");
+});
+
+it("says beside the field that a key is too long to be one, and sends nothing", async () => {
+  const { sent, setup } = new OpenPage();
+  setup.type("apiKey", "k".repeat(150_000));
+  await setup.test();
+  await setup.save();
+  expect([setup.errors.apiKey?.key, sent]).toEqual(["keyTooLong", []]);
 });
 
 const SUGGESTED = DATA.providers[0]?.onboardingModel;

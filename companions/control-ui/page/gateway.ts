@@ -90,7 +90,8 @@ export class Gateway {
     }
     if (status === "error" || error) return bad("Could not start", error ?? "The gateway could not start.");
     if (status === "stopped") return wait("Stopped", "The gateway has stopped.");
-    return wait("Starting…", "The gateway is still on its way. The first start can take a few minutes.");
+    const step = this.boot?.status.label ?? "The gateway is still on its way";
+    return wait("Starting…", `${step}. The first start can take a few minutes.`);
   }
 
   async restart(): Promise<void> {
