@@ -97,11 +97,12 @@ it("comes back by itself when the user restarts it", async () => {
 it("starts again while the one before is still leaving", async () => {
   const first = await desk.launch();
   await first.ready();
-  desk.companions.setFaults([{ id: "slow", at: "gateway stop", do: "delay", ms: 2_000 }]);
+  desk.companions.setFaults([{ id: "slow", at: "gateway stop", do: "delay", ms: 6_000 }]);
   first.child.kill("SIGTERM");
   await desk.companions.until("fault");
-  const second = await desk.launch();
+  const second = await desk.launch({ words: ["pellowmarsh://open/session/evening"] });
   expect(await first.end()).toBe(0);
-  await connectedUi(second);
+  const page = await connectedUi(second);
+  await page.until("document.querySelector('h1').textContent === 'Session evening'");
   expect(await second.end("SIGTERM")).toBe(0);
 });

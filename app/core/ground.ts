@@ -1,5 +1,6 @@
 import type { Application } from "../platform/application.ts";
 import type { Clock } from "./clock.ts";
+import { Departure } from "./departure.ts";
 import { createDesktopLog, createDesktopStartupLog } from "./desktop-log.ts";
 import { ExitState } from "./exit-state.ts";
 import { Leaving } from "./leaving.ts";
@@ -32,6 +33,7 @@ export function createGround(
     startupLog,
     stages: new StartupStages(clock, startupLog),
     exit,
+    departure: new Departure(application),
     leaving: new Leaving(log),
     profiles,
     writers: new DesktopWriterAdmission(),

@@ -1,16 +1,8 @@
 import { randomBytes } from "node:crypto";
-import {
-  type BigIntStats,
-  closeSync,
-  fstatSync,
-  lstatSync,
-  mkdirSync,
-  openSync,
-  realpathSync,
-  unlinkSync,
-} from "node:fs";
+import { type BigIntStats, closeSync, fstatSync, lstatSync, openSync, unlinkSync } from "node:fs";
 import { join } from "node:path";
 import type { Clock } from "../core/clock.ts";
+import { activationFolder } from "../core/departure.ts";
 
 const ACTIVATION_TTL_MS = 5000;
 const MAX_OWNED_ACKNOWLEDGEMENTS = 32;
@@ -42,12 +34,9 @@ function parseRequest(value: unknown): DesktopActivationRequest | null {
   return { version, nonce, expiresAt };
 }
 
-/** Only the nonce comes from another process; the folder is always our own, and never a link. */
+/** Only the nonce comes from another process. */
 function receiptPath(userDataDir: string, { nonce }: DesktopActivationRequest, isCreating = false): string {
-  const folder = join(realpathSync(userDataDir), "desktop-activation");
-  if (isCreating) mkdirSync(folder, { recursive: true, mode: 0o700 });
-  if (!lstatSync(folder).isDirectory()) throw new Error("Unsafe activation directory");
-  return join(folder, `${nonce}.ack`);
+  return join(activationFolder(userDataDir, isCreating), `${nonce}.ack`);
 }
 
 function readReceipt(path: string): BigIntStats | null {

@@ -6,6 +6,7 @@ import { settle } from "../../hosts/memory/fake-clock.ts";
 import { chooseEntry, createMemoryPlatform } from "../../hosts/memory/host.ts";
 import type { MemoryWindow } from "../../hosts/memory/windows.ts";
 import type { DesktopAccountState } from "../account/account-state.ts";
+import { Departure } from "../core/departure.ts";
 import { DesktopPreferencesStore } from "../core/desktop-preferences-store.ts";
 import { ExitState } from "../core/exit-state.ts";
 import { en, type MessageKey } from "../core/messages/en.ts";
@@ -165,6 +166,7 @@ it("answers a second launch only when a window really came up", async () => {
   receipts.acknowledgeDesktopActivation = (...request) => written.push(write(...request)) > 0;
   const record = (event: string) => void log.push(event);
   answerSecondLaunches({
+    departure: new Departure(host.application),
     instance: host.instance,
     application: host.application,
     exit,

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { createMemoryPlatform, type MemoryHost } from "../../hosts/memory/host.ts";
 import type { Clock } from "../core/clock.ts";
+import { Departure } from "../core/departure.ts";
 import { DesktopLocale } from "../core/locale.ts";
 import { ActivationReceipts, createDesktopActivationRequest } from "./activation-receipts.ts";
 import { InstanceLock } from "./instance-lock.ts";
@@ -11,6 +12,8 @@ import { InstanceLock } from "./instance-lock.ts";
 let userData: string;
 let now: number;
 let timers: (() => void)[];
+/** What the running instance says about itself. */
+let departure: Departure;
 const clock: Clock = {
   wall: () => now,
   monotonic: () => now,
@@ -23,6 +26,8 @@ beforeEach(() => {
   userData = mkdtempSync(join(tmpdir(), "lock-"));
   now = Date.now();
   timers = [];
+  departure = new Departure({ userDataDir: userData });
+  departure.holdsInstance();
 });
 afterEach(() => rmSync(userData, { recursive: true }));
 
@@ -41,6 +46,7 @@ describe("a launch", () => {
       log: record,
       startupLog: record,
       locale: new DesktopLocale(application),
+      departure: new Departure(application),
       handedOver: () => {},
       sleepBlocking: (milliseconds) => {
         now += milliseconds;
@@ -83,6 +89,37 @@ describe("a launch", () => {
     await lock.leaveToExistingInstance();
     expect([now - start, requests().length]).toEqual([5000, 14]);
     expect(host.asked("showErrorBox")).toMatchObject([{ title: "Pellowmarsh is already running" }]);
+  });
+
+  it.each([[[]], [["pellowmarsh://open"]]])(
+    "waits for an instance that says it is leaving, also with %j",
+    (links) => {
+      const end = now + 19_000;
+      departure.note("quitting");
+      meanwhile = () => {
+        host.instance.isHeldElsewhere = now < end;
+      };
+      expect(launch(...links).acquireSingleInstanceLockWithRetry()).toBe(true);
+      expect(departure.read()).toBeNull();
+    },
+  );
+
+  it("goes to the running instance when that one stays after all", async () => {
+    const holder = new ActivationReceipts(clock);
+    const end = now;
+    // Receipts bear the time of the real clock.
+    now -= 10_000;
+    departure.note("quitting");
+    meanwhile = () => {
+      if (now < end) return;
+      departure.forget();
+      holder.acknowledgeDesktopActivation(userData, requests().at(-1));
+    };
+    expect(launch().acquireSingleInstanceLockWithRetry()).toBe(false);
+    expect(log).toEqual(["single_instance_activation_accepted"]);
+    departure.note("quitting");
+    expect(launch("pellowmarsh://open").acquireSingleInstanceLockWithRetry()).toBe(false);
+    expect(log.at(-1)).toBe("single_instance_deep_link_forwarded");
   });
 
   it("hands its links over with one request", async () => {

@@ -1,4 +1,5 @@
 import type { Clock } from "../core/clock.ts";
+import type { Departure } from "../core/departure.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { DesktopLocale } from "../core/locale.ts";
 import type { Platform } from "../platform/platform.ts";
@@ -10,6 +11,8 @@ import {
 } from "./activation-receipts.ts";
 
 const LOCK_DEADLINE_MS = 5000;
+/** Longer than a quit takes that ends what does not end by itself. */
+const DEPARTURE_DEADLINE_MS = 20_000;
 /** The holder hears of each failed request; looking for the receipt costs it nothing. */
 const REQUEST_SPACING_MS = 400;
 const POLL_SPACING_MS = 50;
@@ -20,6 +23,7 @@ export interface InstanceLockDeps {
   readonly log: DesktopLog;
   readonly startupLog: DesktopLog;
   readonly locale: DesktopLocale;
+  readonly departure: Departure;
   /** The links that this launch was started with. */
   readonly deepLinkArguments: readonly string[];
   /** Stands still without an event loop: before the application is ready, no promise would settle. */
@@ -31,40 +35,50 @@ export interface InstanceLockDeps {
 export class InstanceLock {
   readonly #deps: InstanceLockDeps;
   #isAcknowledged = false;
+  #hasHandedLinksOver = false;
 
   constructor(deps: InstanceLockDeps) {
     this.#deps = deps;
   }
 
   /**
-   * Blocks for five seconds, because an instance that is just leaving still holds the lock; and for longer when the
+   * Blocks for five seconds, and for twenty when the running instance says that it is leaving; and for longer when the
    * platform waits for one that does not answer.
    */
   acquireSingleInstanceLockWithRetry(): boolean {
     const { clock, deepLinkArguments, platform } = this.#deps;
-    const deadline = clock.monotonic() + LOCK_DEADLINE_MS;
     const request = deepLinkArguments.length === 0 ? createDesktopActivationRequest(clock) : null;
     try {
-      return this.#acquire(deadline, request);
+      return this.#acquire(request);
     } finally {
       if (request) disposeDesktopActivationRequest(platform.application.userDataDir, request);
     }
   }
 
-  #acquire(deadline: number, request: DesktopActivationRequest | null): boolean {
-    const { platform, clock, log, startupLog } = this.#deps;
+  #acquire(request: DesktopActivationRequest | null): boolean {
+    const { platform, clock, departure, log, startupLog } = this.#deps;
     const data = request ? { desktopActivation: { ...request } } : undefined;
+    const startedAt = clock.monotonic();
+    let wasLeaving = false;
     for (let attempt = 1; ; attempt++) {
       if (attempt > 1 && this.#sawReceipt(request, attempt)) return false;
       if (platform.instance.requestInstanceLock(data)) {
+        departure.holdsInstance();
         startupLog("single_instance_lock_acquired", { attempt });
         return true;
       }
-      if (!request) {
+      const isLeaving = departure.read() !== null;
+      // An instance that leaves would take a link with it.
+      if (!request && !isLeaving) {
         // The failed request has already handed the links over.
+        this.#hasHandedLinksOver = true;
         log("single_instance_deep_link_forwarded", { attempt });
         return false;
       }
+      // It stays after all, or somebody else was faster: there is a window again that can be shown.
+      if (wasLeaving && !isLeaving) return this.acquireSingleInstanceLockWithRetry();
+      wasLeaving = isLeaving;
+      const deadline = startedAt + (isLeaving ? DEPARTURE_DEADLINE_MS : LOCK_DEADLINE_MS);
       if (clock.monotonic() >= deadline) {
         log("single_instance_lock_unavailable", { attempt });
         return false;
@@ -92,7 +106,7 @@ export class InstanceLock {
     const deepLinkHandoff = deepLinkArguments.length > 0;
     const event = this.#isAcknowledged ? "launch_forwarded_to_existing_instance" : "launch_aborted_lock_held";
     log(event, { deepLinkHandoff });
-    if (deepLinkHandoff || this.#isAcknowledged) this.#deps.handedOver();
+    if (this.#hasHandedLinksOver || this.#isAcknowledged) this.#deps.handedOver();
     else {
       locale.settleBeforeReady();
       try {

@@ -1,4 +1,5 @@
 import type { Clock } from "../core/clock.ts";
+import type { Departure } from "../core/departure.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { ExitState } from "../core/exit-state.ts";
 import type { DesktopLocale } from "../core/locale.ts";
@@ -30,6 +31,7 @@ export interface InstanceDeps {
   readonly log: DesktopLog;
   readonly startupLog: DesktopLog;
   readonly exit: ExitState;
+  readonly departure: Departure;
   readonly locale: DesktopLocale;
   readonly windows: DesktopWindows;
   readonly telemetry: ShellTelemetry;
@@ -47,7 +49,7 @@ export interface InstanceDeps {
 
 /** Sets the finished application going, when it is the only one: else it hands over to the one that runs. */
 export function runInstance(deps: InstanceDeps): void {
-  const { clock, log, locale, platform, process, startupLog } = deps;
+  const { clock, departure, log, locale, platform, process, startupLog } = deps;
   const { application } = platform;
   const isMac = application.platform === "darwin";
   listenToApplication(deps);
@@ -62,6 +64,7 @@ export function runInstance(deps: InstanceDeps): void {
     log,
     startupLog,
     locale,
+    departure,
     deepLinkArguments,
     sleepBlocking,
     handedOver: () => process.handedOver?.(),
@@ -76,6 +79,7 @@ export function runInstance(deps: InstanceDeps): void {
   answerSecondLaunches({
     instance: platform.instance,
     application,
+    departure,
     exit,
     log,
     windows,

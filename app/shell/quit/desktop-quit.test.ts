@@ -11,6 +11,7 @@ import {
 } from "../../../companions/gateway/testing.ts";
 import { FakeClock } from "../../../hosts/memory/fake-clock.ts";
 import { createMemoryPlatform, type MemoryOptions } from "../../../hosts/memory/host.ts";
+import { Departure } from "../../core/departure.ts";
 import type { LogDetail } from "../../core/desktop-log-file.ts";
 import { ExitState } from "../../core/exit-state.ts";
 import { Leaving } from "../../core/leaving.ts";
@@ -34,6 +35,7 @@ const text = (key: MessageKey) => en[key];
 class Stage {
   readonly host: ReturnType<typeof createMemoryPlatform>;
   readonly exit = new ExitState();
+  readonly departure: Departure;
   readonly writers = new DesktopWriterAdmission();
   readonly children = new GatewayChildren();
   readonly leaving: Leaving;
@@ -61,6 +63,8 @@ class Stage {
     this.host = createMemoryPlatform(options);
     const { application, bridge, dialogs, theme, windows } = this.host;
     const { platform } = application;
+    this.departure = new Departure(application);
+    this.departure.holdsInstance();
     const log = (event: string, detail: LogDetail = {}) => this.events.push({ event, detail });
     const { children, exit } = this;
     const restart = { cancelGatewayUnexpectedExitRestart: () => {} };
@@ -101,6 +105,7 @@ class Stage {
       clock,
       log,
       exit,
+      departure: this.departure,
       leaving: this.leaving,
       text,
       writers: this.writers,
@@ -526,7 +531,9 @@ describe("a quit with the real gateway", () => {
 
     windows.host.application.quit();
     await windows.answer("confirm");
+    expect(windows.departure.read()).toBe("quitting");
     await vi.waitFor(() => expect(windows.exit.phase).toBe("failed"), 5000);
+    expect(windows.departure.read()).toBeNull();
     expect(tools).toEqual([["taskkill", "/pid", String(child.pid), "/t", "/f"]]);
     expect(child.signalCode).toBe("SIGKILL");
     expect(windows.host.asked("showErrorBox")).toEqual([

@@ -107,7 +107,7 @@ export class DesktopQuit {
 
   /** Decides about every quit, whoever asked for it: it may go on now, or it is refused and comes back later. */
   handleBeforeQuit(event: Refusable): void {
-    const { exit, gateway, leaving, log, writers } = this.#deps;
+    const { departure, exit, gateway, leaving, log, writers } = this.#deps;
     const { stop } = gateway;
     if (exit.systemSessionEnding) {
       exit.isQuitting = true;
@@ -120,6 +120,7 @@ export class DesktopQuit {
     if (this.quitGatewayDrainPromise) return event.refuse();
     if (this.#hold.holdQuitForTaskConfirmation(event)) return;
 
+    departure.note("quitting");
     this.#deps.updates.stopScheduler();
     if (writers.activeCount > 0 || this.#waitsForWriters) return this.#deferToWriters(event);
     this.#hold.quitWriterAdmission ??= writers.close("quit");
@@ -231,7 +232,7 @@ export class DesktopQuit {
 
   /** The application stays, and accepts nothing but another quit. */
   showDesktopQuitFailure(accountShutdownFailed = false): void {
-    const { dialogs, exit, gateway, log, text } = this.#deps;
+    const { departure, dialogs, exit, gateway, log, text } = this.#deps;
     const { cleanup, connection, stop } = gateway;
     // The process id of an exited child can no longer lead to what it had started.
     const needsManualRecovery = [...cleanup.quitUnconfirmedProcessTrees].some(
@@ -243,6 +244,7 @@ export class DesktopQuit {
         ? "quit.accountFailed"
         : "quit.failed";
     exit.isQuitting = true;
+    departure.forget();
     this.setAppExitPhase("failed", FAILURE_REASONS[key]);
     this.setQuitStatus(key);
     connection.transitionGatewayConnection({ status: "error", error: text(key) });

@@ -1,4 +1,5 @@
 import type { Clock } from "../../core/clock.ts";
+import type { Departure } from "../../core/departure.ts";
 import type { DesktopLog } from "../../core/desktop-log.ts";
 import type { DesktopExitPhase, ExitState } from "../../core/exit-state.ts";
 import type { Leaving } from "../../core/leaving.ts";
@@ -22,6 +23,7 @@ export interface DesktopQuitDeps {
   readonly clock: Clock;
   readonly log: DesktopLog;
   readonly exit: ExitState;
+  readonly departure: Departure;
   readonly writers: DesktopWriterAdmission;
   /** Looks up a text in the current language. */
   text(key: MessageKey): string;

@@ -112,7 +112,7 @@ export class QuitHold {
 
   /** Whether the pages may be closed, and the application with them. */
   async #decide(held: Held, tabCount: number): Promise<boolean> {
-    const { exit, log, writers } = this.#deps;
+    const { departure, exit, log, writers } = this.#deps;
     const { closeWindow } = held;
     if (this.#isOvertaken()) return false;
     const choice: { decision: DesktopQuitDialogDecision | null } = { decision: null };
@@ -143,6 +143,7 @@ export class QuitHold {
     }
     if (!isAccepted) return false;
 
+    departure.note("quitting");
     if (!this.quitWriterAdmission) {
       held.admission = writers.close("quit");
       this.quitWriterAdmission = held.admission;
@@ -223,7 +224,8 @@ export class QuitHold {
 
   /** Takes back what this confirmation did, and nothing that another operation did meanwhile. */
   #abandon(held: Held): void {
-    const { exit, writers } = this.#deps;
+    const { departure, exit, writers } = this.#deps;
+    departure.forget();
     if (held.admission && held.admission === this.quitWriterAdmission) {
       const isHeldElsewhere = writers.hasOtherOwner(held.admission);
       writers.reopen(held.admission);

@@ -1,0 +1,74 @@
+import { closeSync, lstatSync, mkdirSync, openSync, realpathSync, rmSync } from "node:fs";
+import { join } from "node:path";
+
+const REASONS = ["quitting"] as const;
+/** What the application leaves for. */
+export type DepartureReason = (typeof REASONS)[number];
+
+/** Where the running application and a launch leave notes for each other. Always our own folder, and never a link. */
+export function activationFolder(userDataDir: string, isCreating = false): string {
+  const folder = join(realpathSync(userDataDir), "desktop-activation");
+  if (isCreating) mkdirSync(folder, { recursive: true, mode: 0o700 });
+  if (!lstatSync(folder).isDirectory()) throw new Error("Unsafe activation directory");
+  return folder;
+}
+
+/**
+ * How the running application tells a launch that finds it there: it is about to go, and that launch may wait for its end.
+ * The note outlives the process that has left it; whoever gets the instance lock next takes it away. Nothing here fails:
+ * without a note, a launch waits as briefly as for an application that stays.
+ */
+export class Departure {
+  readonly #application: { readonly userDataDir: string };
+  #isOurs = false;
+
+  constructor(application: { readonly userDataDir: string }) {
+    this.#application = application;
+  }
+
+  /** This process has the instance lock. Until then it says nothing: a launch that only hands over also quits. */
+  holdsInstance(): void {
+    this.#isOurs = true;
+    this.forget();
+  }
+
+  /** Done when it returns: a launch may look at any moment. */
+  note(reason: DepartureReason): void {
+    if (!this.#isOurs) return;
+    try {
+      closeSync(openSync(this.#pathOf(reason, true), "wx", 0o600));
+    } catch {
+      // It stands there already, or the launch will say that the application is still running.
+    }
+  }
+
+  /** The application stays after all. */
+  forget(): void {
+    if (!this.#isOurs) return;
+    for (const reason of REASONS) {
+      try {
+        rmSync(this.#pathOf(reason), { force: true });
+      } catch {
+        // There is no folder yet.
+      }
+    }
+  }
+
+  /** Whoever holds the instance. */
+  read(): DepartureReason | null {
+    return REASONS.find((reason) => this.#isNoted(reason)) ?? null;
+  }
+
+  #isNoted(reason: DepartureReason): boolean {
+    try {
+      return lstatSync(this.#pathOf(reason)).isFile();
+    } catch {
+      return false;
+    }
+  }
+
+  /** An empty file whose name is the word: it is there whole or not at all, also on a full disk. */
+  #pathOf(reason: DepartureReason, isCreating = false): string {
+    return join(activationFolder(this.#application.userDataDir, isCreating), `${reason}.now`);
+  }
+}
