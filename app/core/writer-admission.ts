@@ -59,6 +59,18 @@ export class DesktopWriterAdmission {
     return { admissionToken: this.close(label), finish: this.#admit() };
   }
 
+  /** Completes as soon as nobody holds the gate closed. */
+  async untilOpen(): Promise<void> {
+    while (this.closed) {
+      await new Promise<void>((resolve) => {
+        const stopListening = this.opened.listen(() => {
+          stopListening();
+          resolve();
+        });
+      });
+    }
+  }
+
   /** Completes when at most that many writers are admitted. */
   waitForAtMost(maximumActive: number, signal?: AbortSignal): Promise<void> {
     if (!Number.isSafeInteger(maximumActive) || maximumActive < 0) {

@@ -14,13 +14,18 @@ const inspection = {
   transaction_id: "t",
 };
 
-test("one action at a time, which starts the application again and leaves the gate open", async () => {
+function stage(folders: readonly string[] = []) {
   const did: string[] = [];
   const writers = new DesktopWriterAdmission();
   const state = new DesktopRecoveryState((_event, { busy }) => did.push(`busy ${busy}`));
   state.recoveryInspection = inspection;
+  const host = createMemoryPlatform();
+  host.answers.choosePaths = async () => {
+    did.push(`dialog, gate ${writers.closed ? "closed" : "open"}`);
+    return folders;
+  };
   const operations = new RecoveryOperations({
-    platform: createMemoryPlatform().platform,
+    platform: host.platform,
     log: (event) => did.push(event),
     profiles: { active, userDataDir: "/home/al/data" },
     state,
@@ -45,6 +50,11 @@ test("one action at a time, which starts the application again and leaves the ga
     restoreMainWindowToBootPage: async () => void did.push("boot page"),
     openOrResumeDesktopApp: async () => void did.push("open"),
   });
+  return { did, operations, writers };
+}
+
+test("one action at a time, which starts the application again and leaves the gate open", async () => {
+  const { did, operations, writers } = stage();
   const first = operations.recoverProfileTransaction();
   expect(await operations.recoverProfileTransaction()).toMatchObject({
     ok: false,
@@ -70,6 +80,20 @@ test("one action at a time, which starts the application again and leaves the ga
     error: "The interrupted profile operation cannot be recovered automatically.",
     state: { busy: false, error: "The interrupted profile operation cannot be recovered automatically." },
   });
+  // The gateway has not been stopped for what was not possible.
+  expect(did.filter((step) => step === "stop")).toHaveLength(1);
+});
+
+test("asks for a folder before it locks anybody out, and does nothing without one", async () => {
+  const chosen = stage(["/home/al/work"]);
+  expect(await chosen.operations.chooseWorkspace({}, "workspace")).toMatchObject({ ok: true });
+  expect(chosen.did[0]).toBe("dialog, gate open");
+  expect(chosen.did).toContain("choose-workspace");
+
+  const cancelled = stage();
+  const answer = await cancelled.operations.chooseWorkspace({}, "workspace");
+  expect(answer).toMatchObject({ ok: false, error: "Workspace selection was cancelled." });
+  expect(cancelled.did).toEqual(["dialog, gate open"]);
 });
 
 test("the copied report tells nothing of the user's folders", () => {

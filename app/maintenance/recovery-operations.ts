@@ -56,10 +56,10 @@ export class RecoveryOperations {
   recoverProfileTransaction(): Promise<RecoveryOperationResponse> {
     return this.#exclusively(async (pause) => {
       const inspection = await this.#inspection();
-      await pause.stopOwnedGatewayAndWait();
       if (!inspection.allowed_actions.includes("recover-transaction") || !inspection.transaction_id) {
         throw new Error("The interrupted profile operation cannot be recovered automatically.");
       }
+      await pause.stopOwnedGatewayAndWait();
       return this.#run("recover-transaction", inspection, [
         "--lock-timeout",
         String(RECOVERY_LOCK_TIMEOUT_SECONDS),
@@ -67,13 +67,20 @@ export class RecoveryOperations {
     });
   }
 
-  chooseWorkspace(
-    choice: WorkspaceChoice,
+  async chooseWorkspace(
+    { workspace: requested }: WorkspaceChoice,
     presentation: keyof typeof WORKSPACE_TEXTS,
   ): Promise<RecoveryOperationResponse> {
+    const texts = WORKSPACE_TEXTS[presentation];
+    // The user may take their time: nobody's save or quit waits for this dialog.
+    const workspace = requested ?? (await this.#askForFolder(texts.title));
+    if (!workspace) return { ok: false, error: texts.cancelled, state: this.#deps.state.snapshot() };
     return this.#exclusively(async (pause) => {
       const inspection = await this.#inspection();
-      const workspace = await this.#pickWorkspace(choice, inspection, presentation);
+      const isCandidate = inspection.candidates.some(
+        ({ kind, path, exists, valid }) => kind !== "state" && path === requested && exists && valid,
+      );
+      if (requested && !isCandidate) throw new Error(texts.invalid);
       if (!inspection.transaction_id) {
         throw new Error("Recovery inspection did not provide a transaction id.");
       }
@@ -156,26 +163,10 @@ export class RecoveryOperations {
     return state.recoveryInspection;
   }
 
-  async #pickWorkspace(
-    { workspace: requested }: WorkspaceChoice,
-    inspection: RecoveryProtocolResult,
-    presentation: keyof typeof WORKSPACE_TEXTS,
-  ): Promise<string> {
-    const texts = WORKSPACE_TEXTS[presentation];
-    if (requested) {
-      const isCandidate = inspection.candidates.some(
-        ({ kind, path, exists, valid }) => kind !== "state" && path === requested && exists && valid,
-      );
-      if (!isCandidate) throw new Error(texts.invalid);
-      return requested;
-    }
-    const paths = await this.#deps.platform.dialogs.choosePaths(this.#deps.currentMainWindow(), {
-      title: texts.title,
-      kind: "folder",
-    });
-    const [path] = paths;
-    if (paths.length !== 1 || !path) throw new Error(texts.cancelled);
-    return path;
+  async #askForFolder(title: string): Promise<string | null> {
+    const { dialogs } = this.#deps.platform;
+    const paths = await dialogs.choosePaths(this.#deps.currentMainWindow(), { title, kind: "folder" });
+    return paths.length === 1 && paths[0] ? paths[0] : null;
   }
 
   /** Runs one command of the engine, and starts the application again when the profile has recovered. */

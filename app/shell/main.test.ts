@@ -194,16 +194,20 @@ it("brings a gateway back that crashed, also when the user asks for a new start 
   expect([first, second].map(isAlive)).toEqual([false, false]);
 });
 
-it("brings the gateway back after a repair that was not possible, and leaves a hidden window hidden", async () => {
+it("brings the gateway back after a choice that was refused, and leaves a hidden window hidden", async () => {
   const shell = start();
   await shell.untilReady();
+  const again = shell.nextPhase("ready");
+  await shell.ask("retryStartup");
+  await again;
   const [window] = shell.host.windows.allWindows;
   window?.hide();
-  const answer = shell.ask("recoverProfileTransaction");
+  shell.host.answers.choosePaths = () => [join(shell.userData, "gone")];
+  const answer = shell.ask("chooseRecoveryWorkspace", {});
   await shell.nextPhase("ready");
-  expect(await answer).toMatchObject({ ok: false });
+  expect(await answer).toMatchObject({ value: { stable_code: "workspace_invalid" } });
   expect(await shell.ask("getGatewayStatus")).toMatchObject({ status: "ready" });
-  expect(shell.records.filter(({ event }) => event === "gateway_spawned")).toHaveLength(2);
+  expect(shell.records.filter(({ event }) => event === "gateway_spawned")).toHaveLength(3);
   expect(window?.isVisible).toBe(false);
 });
 

@@ -88,7 +88,7 @@ class Stage {
   constructor() {
     const log = (event: string) => void this.logged.push(event);
     const { clock, exit, openFlow, boot, windows, documents, children, connection, writers } = this;
-    const shared = { clock, exit, openFlow, boot, windows, documents, children, connection, log };
+    const shared = { clock, exit, openFlow, boot, windows, documents, children, connection, log, writers };
     const stage = this;
     this.flow = new OpenFlow({
       ...shared,
@@ -122,7 +122,6 @@ class Stage {
     });
     this.resume = new BootResume({
       ...shared,
-      writers,
       gateway: {
         ...this.#gateway,
         get gatewayStartPromise() {
@@ -196,6 +195,25 @@ describe("the open flow", () => {
     };
     await Promise.all([open(), open()]);
     expect([inspections, stage.appStarts]).toEqual([1, ["cancel", "success"]]);
+  });
+
+  it("looks at no profile that somebody has to themselves, and goes on as soon as it is free", async () => {
+    const seen: boolean[] = [];
+    stage.inspect = async () => {
+      seen.push(stage.writers.closed);
+      return true;
+    };
+    const { writers } = stage;
+    const replacing = writers.close("replacing the profile");
+    const opening = open();
+    await settle();
+    const leaving = writers.close("quit");
+    writers.reopen(replacing);
+    await settle();
+    expect(seen).toEqual([]);
+    writers.reopen(leaving);
+    await opening;
+    expect([seen, stage.published]).toEqual([[false], ["ready"]]);
   });
 
   it("leaves the gateway to its return when an exit interrupts it, which may be called off", async () => {

@@ -6,6 +6,7 @@ import type { DesktopLog } from "../core/desktop-log.ts";
 import { messageOf } from "../core/message-of.ts";
 import type { OpenAuthority } from "../core/open-flow-authority.ts";
 import type { StartupStageAttempt, StartupStages } from "../core/startup-stages.ts";
+import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
 import { type GatewayChildren, hasGatewayProcessExited } from "../gateway/gateway-children.ts";
 import type { GatewayConnection } from "../gateway/gateway-connection.ts";
 import { GatewayReadinessTimeoutError } from "../gateway/gateway-lifecycle.ts";
@@ -23,6 +24,7 @@ export interface OpenPassDeps {
   readonly boot: BootStatus;
   readonly windows: DesktopWindows;
   readonly documents: MainDocuments;
+  readonly writers: Pick<DesktopWriterAdmission, "untilOpen">;
   createMainWindow(): Promise<unknown>;
   /** Answers false after the boot page has taken the window, because the profile needs the user. */
   inspectActiveProfileBeforeStartup(): Promise<boolean>;
@@ -90,6 +92,9 @@ export class OpenPass {
     await this.#deps.createMainWindow();
     if (!this.#authority.isCurrent()) return;
     this.#showWindow();
+    // Whoever has the profile to themselves may be replacing it at this moment.
+    await this.#deps.writers.untilOpen();
+    if (!this.#authority.isCurrent()) return;
     const isProfileReady = await this.#inspectProfile();
     if (isProfileReady) await this.#syncConsentMirror();
     if (!this.#authority.isCurrent()) return;
