@@ -1,8 +1,9 @@
 /** What of the account is on disk, and how it gets there: one write after the other, in the order they were asked for. */
 import { randomUUID } from "node:crypto";
-import { access, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { access, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { atomicWriteFile } from "../core/atomic-write-file.ts";
+import { pathIsFile } from "../profile/path-checks.ts";
 import { AccountError, codeOf } from "./account-error.ts";
 import { NO_SESSION } from "./account-state.ts";
 import type { CindervaultAccount } from "./cindervault-account.ts";
@@ -55,7 +56,11 @@ export async function logoutTombstone(account: CindervaultAccount): Promise<void
   account.logoutPersistencePending = true;
   await account.queueWrite(async () => {
     await openDirectory(account);
-    await writeFile(join(account.deps.directory, LOGOUT_MARKER), "1", { mode: 0o600 });
+    const marker = join(account.deps.directory, LOGOUT_MARKER);
+    await writeFile(marker, "1", { mode: 0o600 }).catch(async (error) => {
+      // On a full disk it is there all the same, only empty.
+      if (!(await pathIsFile(marker))) throw error;
+    });
     account.logoutPersistencePending = false;
   });
 }
@@ -66,11 +71,13 @@ export async function installation(account: CindervaultAccount): Promise<string>
   await openDirectory(account);
   const path = join(account.deps.directory, INSTALLATION_FILE);
   const text = await readOptional(path);
-  const id = text?.trim() ?? randomUUID();
-  if (!/^[0-9A-Fa-f-]{36}$/.test(id)) throw new AccountError("ACCOUNT_STORAGE_INVALID");
-  if (text === null) createPrivateFile(path, id);
-  account.installationId = id;
-  return id;
+  const id = text || randomUUID();
+  if (!/^[0-9A-Fa-f-]{36}$/.test(id.trim())) throw new AccountError("ACCOUNT_STORAGE_INVALID");
+  // An application that was ended while it made the file has left it empty.
+  if (text === "") await rm(path);
+  if (!text) createPrivateFile(path, id);
+  account.installationId = id.trim();
+  return account.installationId;
 }
 
 /** Reads what an earlier run has saved. Never fails; what cannot be read stays as it is, and the state says why. */
@@ -93,6 +100,7 @@ export async function restore(account: CindervaultAccount): Promise<void> {
 
 async function readRecord(account: CindervaultAccount): Promise<void> {
   const { directory, legacyStorageFile, storageFile } = account.deps;
+  await removeUnfinished(directory);
   const envelope = await readOptional(join(directory, storageFile));
   if (envelope === null) {
     // Only the system's own store could open that one, and it might ask the user.
@@ -109,9 +117,20 @@ async function readRecord(account: CindervaultAccount): Promise<void> {
     if (saved.tokens) saved.pending.push(saved.tokens);
     saved.tokens = null;
     saved.key = null;
-    await account.persist();
+    // The marker says the same until a save succeeds.
+    await account.persist().catch(() => {});
   }
   account.publish({ status: saved.tokens ? "verifying" : "signed_out" });
+}
+
+/**
+ * An application that is ended during a save leaves the new record beside the old one. It is never used: it may hold a
+ * session that the user has ended since, and a key that still works.
+ */
+async function removeUnfinished(directory: string): Promise<void> {
+  const names = await readdir(directory).catch(() => []);
+  const left = names.filter((name) => /^account\..+\.[0-9a-f-]{36}\.tmp$/.test(name));
+  await Promise.allSettled(left.map((name) => rm(join(directory, name), { force: true })));
 }
 
 function restoreFailureCode(error: unknown): string {

@@ -6,7 +6,7 @@ import {
   request as requestHttp,
   type ServerResponse,
 } from "node:http";
-import type { AddressInfo } from "node:net";
+import { type AddressInfo, connect } from "node:net";
 import { text } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { AccountError } from "./account-error.ts";
@@ -140,6 +140,19 @@ test("lets nobody in but the gateway, and only where it has business", async () 
   account.runtimeState = () => Promise.reject(new AccountError("ACCOUNT_CLOSING"));
   expect(await ask("/state", { headers: control })).toEqual([503, "ACCOUNT_CLOSING"]);
   expect(arrived).toEqual([]);
+});
+
+test("lets a gateway finish that sends everything before it reads why it was refused", async () => {
+  const { [ACCOUNT_BRIDGE_URL_ENV]: url } = await proxy.start();
+  const socket = connect(Number(new URL(url).port), "127.0.0.1").pause();
+  const body = Buffer.alloc(8 * MEBIBYTE);
+  socket.write(
+    `POST ${CHAT} HTTP/1.1\r\nhost: x\r\nconnection: close\r\ncontent-length: ${body.length}\r\n\r\n`,
+  );
+  await new Promise((resolve, reject) => {
+    socket.on("error", reject).write(body, resolve);
+  });
+  expect(await text(socket)).toMatch(/^HTTP\/1.1 503 .*ACCOUNT_MODEL_UNAVAILABLE/s);
 });
 
 test("swaps the lease for the key, and passes nothing on that nobody asked for", async () => {

@@ -43,6 +43,15 @@ it("opens what it has encrypted, under one private key", () => {
   expect(readFileSync(key())).toHaveLength(32);
 });
 
+it("makes the key anew that a killed application has left empty, unless a record has one", () => {
+  mkdirSync(directory, { recursive: true, mode: 0o700 });
+  writeFileSync(key(), "", { mode: 0o600 });
+  expect(secrets.decrypt(secrets.encrypt("x"))).toBe("x");
+  writeFileSync(key(), "");
+  writeFileSync(record(), "local-v1:");
+  expect(() => secrets.encrypt("x")).toThrow(expect.objectContaining({ code: "ACCOUNT_LOCAL_KEY_MISSING" }));
+});
+
 it("refuses an envelope of which a single character was changed", () => {
   const envelope = secrets.encrypt("secret");
   const positions = [0, 9, 30, 50, envelope.length - 1];

@@ -92,13 +92,15 @@ export class LocalAccountSecrets {
       this.#platform,
       () => new Error("Invalid local account encryption key"),
     );
-    if (existing) {
+    // An application that was ended while it made the key has left an empty file.
+    if (existing && existing.length > 0) {
       if (existing.length !== KEY_BYTES) throw new LocalAccountStorageError("ACCOUNT_LOCAL_KEY_INVALID");
       return existing;
     }
     // A new key would never open a record that is there already.
     if (!create || statusOf(this.#recordPath))
       throw new LocalAccountStorageError("ACCOUNT_LOCAL_KEY_MISSING");
+    if (existing) rmSync(this.#keyPath);
     const key = randomBytes(KEY_BYTES);
     try {
       createPrivateFile(this.#keyPath, key);

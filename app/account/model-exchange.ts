@@ -1,12 +1,15 @@
 import type { ClientRequest, IncomingMessage, ServerResponse } from "node:http";
 import type { RequestOptions } from "node:https";
 import type { Socket } from "node:net";
+import { finished } from "node:stream";
 import { recordOf } from "../core/record.ts";
 import { parseJson } from "../profile/parse-json.ts";
 
 const MAX_BODY = 64 * 1024 * 1024;
 const MAX_VIDEO_ANSWER = 1024 * 1024;
 const IDLE_TIMEOUT_MS = 120_000;
+/** What a gateway gets to finish a request that was refused before it was read. */
+const LONGEST_REST_MS = 5_000;
 
 /** What the service hears of a request, besides the key. */
 const FORWARDED_HEADERS = [
@@ -43,14 +46,33 @@ export interface ModelExchange {
   keyRejected(): void;
 }
 
-/** Answers with an error, or cuts the connection when another answer has begun. */
+/**
+ * Answers with an error, or cuts the connection when another answer has begun. With "Connection: close" the end of the answer
+ * ends the connection, too: a gateway that still sends would meet that and never read why, so it may finish first.
+ */
 export function refuse(response: ServerResponse, status: number, code: string): void {
   if (response.headersSent) {
     response.destroy();
     return;
   }
-  response.writeHead(status, { "Content-Type": "application/json", "Cache-Control": "no-store" });
-  response.end(JSON.stringify({ error: { code, message: code, type: "account_error" } }));
+  const body = JSON.stringify({ error: { code, message: code, type: "account_error" } });
+  response.writeHead(status, {
+    "Content-Type": "application/json",
+    "Content-Length": Buffer.byteLength(body),
+    "Cache-Control": "no-store",
+  });
+  const { req: request } = response;
+  if (request.complete) {
+    response.end(body);
+    return;
+  }
+  response.write(body);
+  const timer = setTimeout(() => response.end(), LONGEST_REST_MS).unref();
+  finished(request, () => {
+    clearTimeout(timer);
+    response.end();
+  });
+  request.resume();
 }
 
 /** Whether the request says that its body is larger than anything that is passed on. */

@@ -1,5 +1,8 @@
+import type { IncomingMessage } from "node:http";
 import { request } from "node:https";
-import { text } from "node:stream/consumers";
+
+/** Far more than the service ever says. */
+const MAX_REPLY = 1024 * 1024;
 
 export interface ServiceRequest {
   readonly method: string;
@@ -38,10 +41,21 @@ export const sendServiceRequest: SendServiceRequest = (asked) =>
           resolve({ status, body: "" });
           reply.destroy();
         } else {
-          text(reply).then((received) => resolve({ status, body: received }), reject);
+          textOf(reply).then((received) => resolve({ status, body: received }), reject);
         }
       },
     );
     outgoing.on("socket", (socket) => socket.once("secureConnect", sending));
     outgoing.on("error", reject).end(body);
   });
+
+async function textOf(reply: IncomingMessage): Promise<string> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  for await (const chunk of reply) {
+    size += chunk.length;
+    if (size > MAX_REPLY) throw new Error("The account service answers without an end.");
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks).toString("utf8");
+}
