@@ -114,6 +114,26 @@ export async function buildAll(options = {}) {
   await buildResources();
 }
 
+/** What a build from the sources finds the gateway in. The copy may be in use, so it is only completed. */
+export async function buildCheckout() {
+  const { installCheckout } = await import("../build/tools/install-runtime.js");
+  const part = await mkdtemp(join(out, "checkout-"));
+  const parts = { bundle: join(out, "companions", "gateway.cjs"), controlUi: join(out, "control-ui") };
+  const { root: checkout, runnerDirectory } = await installCheckout(part, parts);
+  const lasting = join(out, "unpackaged");
+  await copyFolder(part, lasting);
+  await rm(part, { recursive: true });
+  const placeOf = (path) => join(lasting, relative(part, path));
+  return { checkout: placeOf(checkout), runnerDirectory: placeOf(runnerDirectory) };
+}
+
+async function copyFolder(from, to) {
+  for (const entry of await readdir(from, { recursive: true, withFileTypes: true })) {
+    const path = join(entry.parentPath ?? entry.path, entry.name);
+    if (entry.isFile()) await copyTo(join(to, relative(from, path)), path);
+  }
+}
+
 async function buildResources() {
   const page = join(root, "companions", "control-ui");
   const controlUi = join(out, "control-ui");
@@ -133,10 +153,7 @@ async function buildResources() {
   );
   const part = await mkdtemp(join(out, "runtime-"));
   await installRuntime(part, { bundle: join(out, "companions", "gateway.cjs"), controlUi });
-  for (const entry of await readdir(part, { recursive: true, withFileTypes: true })) {
-    const from = join(entry.parentPath ?? entry.path, entry.name);
-    if (entry.isFile()) await copyTo(join(resources, relative(part, from)), from);
-  }
+  await copyFolder(part, resources);
   await rm(part, { recursive: true });
 }
 

@@ -11,6 +11,7 @@ const OPTIONS = {
   },
   "devtools-port": { value: "N", does: "lets developer tools look at the windows on 127.0.0.1:N" },
   "gateway-port": { value: "N", chromium: true, does: "gives the gateway a port from N on" },
+  unpackaged: { chromium: true, does: "runs like a build from the sources, with the gateway in a checkout" },
   electron: { does: "runs the released host instead of an installed Chromium" },
   help: { does: "shows this" },
 };

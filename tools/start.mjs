@@ -5,7 +5,7 @@
 import { spawn } from "node:child_process";
 import { mkdirSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
-import { join, resolve } from "node:path";
+import { delimiter, join, resolve } from "node:path";
 import { readOptions, WrongOption } from "./options.mjs";
 import { ensureBrowser, ensurePackages, root } from "./setup.mjs";
 
@@ -33,7 +33,7 @@ if (isElectron && !hasDisplay) {
   process.exit(1);
 }
 ensurePackages();
-const { buildAll } = await import("./build.mjs");
+const { buildAll, buildCheckout } = await import("./build.mjs");
 await buildAll({ electron: isElectron });
 if (!isElectron) await ensureBrowser();
 mkdirSync(companions, { recursive: true, mode: 0o700 });
@@ -72,6 +72,16 @@ if ((options.headless || !hasDisplay) && !options["devtools-port"]) {
   }
 }
 
+/** An application that runs from its sources finds the gateway in a checkout, and the program that runs it in the path. */
+async function checkoutEnvironment() {
+  if (!options.unpackaged) return {};
+  const { checkout, runnerDirectory } = await buildCheckout();
+  return {
+    PELLOWMARSH_DESKTOP_REPO_ROOT: checkout,
+    PATH: [runnerDirectory, process.env.PATH].join(delimiter),
+  };
+}
+
 const services = await startServices();
 const own = Object.entries({
   resources: join(root, "build", "resources"),
@@ -94,6 +104,7 @@ const child = spawn(program, [...first, ...own, ...links], {
     PELLOWMARSH_COMPANIONS: companions,
     ...services.environment,
     ...process.env,
+    ...(await checkoutEnvironment()),
     PELLOWMARSH_START_TIME: String(startedAt),
   },
 });

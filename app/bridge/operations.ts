@@ -100,7 +100,7 @@ export const operations = {
   checkForUpdates: from("mainWindowPage").answersAnyway<DesktopUpdateSnapshot>(),
   downloadUpdate: from("mainWindowPage").answersAnyway<DesktopUpdateSnapshot>(),
   dismissUpdate: from("mainWindowPage").answersAnyway<DesktopUpdateSnapshot>(),
-  relaunchToUpdate: from("updateRelauncher").answersAnyway<DesktopUpdateSnapshot>(),
+  relaunchToUpdate: from("mainWindowControl").answersAnyway<DesktopUpdateSnapshot>(),
 
   getOsLocale: from("anyPage").answers<string>(),
   getPendingSessionDeepLink: from("mainWindowControl").answers<string | null>({ answers: null }),

@@ -9,8 +9,7 @@ export type Caller =
   | "openWorkbench"
   | "recoveryPage"
   | "onboardingPage"
-  | "accountPage"
-  | "updateRelauncher";
+  | "accountPage";
 
 /** Reads one argument as a page passed it, or fails with a fixed text. Its type is also what a page should pass. */
 export type Parser<T> = (value: unknown) => T;

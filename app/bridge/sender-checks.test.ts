@@ -24,7 +24,6 @@ beforeEach(() => {
     gateway,
     currentMainWindow: () => main,
     currentOnboardingWindow: () => onboarding,
-    windowsInstallerActionsSupported: () => false,
   });
 });
 
@@ -100,10 +99,7 @@ it("finds the boot page on Windows in any letter case", () => {
     gateway,
     currentMainWindow: () => main,
     currentOnboardingWindow: () => null,
-    windowsInstallerActionsSupported: () => true,
   });
   const sender = at("file:///c:/Program%20Files/Pellowmarsh/Resources/boot.html");
   expect(windows.trustedRecoveryIpc(sender)).toBe(true);
-  expect(windows.isTrusted("updateRelauncher", sender)).toBe(false);
-  expect(windows.isTrusted("updateRelauncher", at(CONTROL_UI))).toBe(true);
 });

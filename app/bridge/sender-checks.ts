@@ -15,8 +15,6 @@ export interface SenderChecksDeps {
   currentMainWindow(): AppWindow | null;
   /** The window of the onboarding flow that is under way. */
   currentOnboardingWindow(): AppWindow | null;
-  /** Whether an update is installed by this application on Windows; then only the Control UI may start it. */
-  windowsInstallerActionsSupported(): boolean;
 }
 
 /**
@@ -49,10 +47,6 @@ export class SenderChecks {
         return this.trustedOnboardingIpc(sender);
       case "accountPage":
         return this.trustedMainWindowControlIpc(sender) || this.trustedOnboardingIpc(sender);
-      case "updateRelauncher":
-        return this.#deps.windowsInstallerActionsSupported()
-          ? this.trustedMainWindowControlIpc(sender)
-          : this.trustedMainWindowPageIpc(sender);
     }
   }
 

@@ -20,15 +20,18 @@ export async function atomicWriteFile(path: string, data: string | Uint8Array, m
     } finally {
       await file.close();
     }
-    await replace(temporary, path);
+    await replaceFile(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
     throw error;
   }
 }
 
-/** On Windows nobody can replace a file that a virus scanner or a backup just looks into. They are quick. */
-async function replace(temporary: string, path: string): Promise<void> {
+/**
+ * Gives a finished file the name of another one, which it replaces. On Windows nobody can do that while a virus scanner or a
+ * backup looks into either. They are quick.
+ */
+export async function replaceFile(temporary: string, path: string): Promise<void> {
   for (let wait = FIRST_WAIT_MS; ; wait *= 2) {
     try {
       return await rename(temporary, path);

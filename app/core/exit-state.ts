@@ -18,6 +18,10 @@ export class ExitState {
   systemSessionEnding = false;
   /** An update is being applied. */
   updateApplying = false;
+  /** The update's installer owns the exit: every quit passes. */
+  updateInstallHandoffReady = false;
+  /** Somebody has asked to quit while an update was being applied. It asks again when no installer takes over. */
+  quitRequestedDuringUpdateDrain = false;
 
   /** Nobody leaves and no update is being applied: something new may start. */
   get isStaying(): boolean {

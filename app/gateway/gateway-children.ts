@@ -23,8 +23,6 @@ export class GatewayChildren {
   current: ChildProcess | null = null;
   /** Children whose stop was requested. A child leaves at its close event, after its streams have closed. */
   readonly stopping = new Set<ChildProcess>();
-  /** The child being stopped for an update. */
-  updateShutdown: ChildProcess | null = null;
   readonly ownershipContexts = new WeakMap<ChildProcess, GatewayProcessOwnershipContext>();
   /** Why a child is gone that was current until its end: the start that waits for it fails with this. */
   readonly failures = new WeakMap<ChildProcess, Error>();
@@ -35,7 +33,7 @@ export class GatewayChildren {
 
   /** Every child that still belongs to this process and lives, each once. */
   live(currentIsOwned: boolean): ChildProcess[] {
-    const candidates = [...this.stopping, currentIsOwned ? this.current : null, this.updateShutdown];
+    const candidates = [...this.stopping, currentIsOwned ? this.current : null];
     return [...new Set(candidates)].filter(
       (child): child is ChildProcess => child !== null && !hasGatewayProcessExited(child),
     );

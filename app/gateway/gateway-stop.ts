@@ -79,10 +79,7 @@ export class GatewayStop {
     if (child === children.current) this.#deps.dropLateReadiness();
     if (hasGatewayProcessExited(child) || children.stopping.has(child)) return;
     children.stopping.add(child);
-    child.once("close", () => {
-      children.stopping.delete(child);
-      if (children.updateShutdown === child) children.updateShutdown = null;
-    });
+    child.once("close", () => children.stopping.delete(child));
   }
 
   isCurrentGatewayShutdownRequest(url: string, method: string): boolean {
@@ -272,7 +269,6 @@ export class GatewayStop {
     if (!(await this.stopAndJoinAllLifecycleOwnedGateways())) {
       throw new Error("The Desktop gateway did not stop before the recovery operation.");
     }
-    this.#deps.children.updateShutdown = null;
     // A start that was on its way may have spawned the next one meanwhile. Forgotten, it would keep the profile.
     if (this.liveLifecycleOwnedGatewayProcesses().length > 0) return;
     this.#deps.connection.clearReusableGatewayState();

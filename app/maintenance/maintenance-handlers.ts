@@ -20,9 +20,6 @@ export function maintenanceHandlers(state: DesktopRecoveryState, operations: Rec
     recoverProfileTransaction: () => operations.recoverProfileTransaction(),
     revealRecoveryPath: (_call, payload) => operations.revealPath(payload),
     copyRecoveryDiagnostics: () => operations.copyDiagnostics(),
-    openLatestDownloadPage: () => {
-      throw new Error("This version does not know where its releases are.");
-    },
     resetDesktopSettings: cleanupMissing,
     inspectDesktopCleanup: cleanupMissing,
     discardDesktopCleanup: cleanupMissing,

@@ -27,6 +27,7 @@ export function createProfile(
   return {
     ...rooms,
     secrets,
+    networkObservability,
     runner: new RecoveryRunner({ ...ground, ...rooms }),
     credentials: new CredentialStore({ ...ground, secrets, networkObservability }),
   };

@@ -16,7 +16,7 @@ import type { Platform } from "../platform/platform.ts";
 import { GatewayRuntimes } from "../profile/gateway-runtime.ts";
 import { createProfile, createSettings } from "../profile/profile.ts";
 import { createTelemetry } from "../telemetry/silent-telemetry.ts";
-import { DesktopUpdates } from "../update/updates.ts";
+import { createUpdates } from "../update/updates.ts";
 import { createWorkbench } from "../workbench/workbench.ts";
 import { desktopControlUiBasePath } from "./control-ui-base-path.ts";
 import { createDisplay } from "./display.ts";
@@ -61,7 +61,6 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     },
   });
   const browserServer = createBrowserServer(ground, workbench.surfaces);
-  const updates = new DesktopUpdates(application.version);
   const runtimes = new GatewayRuntimes({ ...ground, homeDir: homedir() });
   const locations = applicationLocations(application, runtimes);
   const pendingSetups = noPendingSetups;
@@ -73,7 +72,7 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     // Made further down: these go in a circle.
     windows: () => windows,
   });
-  const neighbours = { ...workbench, telemetry, accounts, browserServer, updates, onboarding, pendingSetups };
+  const neighbours = { ...workbench, telemetry, accounts, browserServer, onboarding, pendingSetups };
 
   const display = createDisplay(ground, platform, {
     ...neighbours,
@@ -106,8 +105,19 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
   const protocol = new RendererProtocol({ ...locations, gateway });
   const settingsGateway = settingsGatewayOf(gateway);
   const settings = createSettings(ground, profile, { ...rooms, gateway: settingsGateway });
+  const updates = createUpdates(ground, platform, {
+    ...rooms,
+    ...profile,
+    gateway,
+    outside: process.updates,
+    // Made further down: these go in a circle.
+    leaving: () => leaving,
+    createApplicationMenu: () => opening.menu.createApplicationMenu(),
+    openOrResumeDesktopApp: () => opening.openOrResumeDesktopApp(),
+  });
   const maintenance = createMaintenance(ground, platform, profile, {
     ...rooms,
+    updates,
     gateway,
     openOrResumeDesktopApp: () => opening.openOrResumeDesktopApp(),
   });
@@ -124,10 +134,17 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
   });
   const leaving = createQuit(ground, platform, {
     ...rooms,
+    updates,
     gateway,
     revealDesktopApp: () => opening.activation.revealDesktopApp(),
   });
-  const opening = createOpening(ground, platform, profile, { ...rooms, ...maintenance, ...leaving, gateway });
+  const opening = createOpening(ground, platform, profile, {
+    ...rooms,
+    ...maintenance,
+    ...leaving,
+    updates,
+    gateway,
+  });
 
   const checks = new SenderChecks({
     ...locations,
@@ -135,7 +152,6 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     gateway: gateway.connection.gatewayState,
     currentMainWindow: () => windows.currentMainWindow(),
     currentOnboardingWindow: () => onboarding.flows.active?.window ?? null,
-    windowsInstallerActionsSupported: () => updates.windowsInstallerActionsSupported,
   });
   registerOperations(platform.bridge, (caller, sender) => checks.isTrusted(caller, sender), {
     ...accountHandlers,
@@ -156,6 +172,7 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     ...rooms,
     ...leaving,
     ...opening,
+    updates,
     platform,
     process,
     protocol,

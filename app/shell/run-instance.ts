@@ -7,7 +7,7 @@ import type { Happening } from "../platform/events.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import type { SecretStorage } from "../profile/secret-storage.ts";
-import type { DesktopUpdates } from "../update/updates.ts";
+import type { Updates } from "../update/updates.ts";
 import type { Activation } from "./activation.ts";
 import { ActivationReceipts } from "./activation-receipts.ts";
 import type { ApplicationMenu } from "./application-menu.ts";
@@ -42,7 +42,7 @@ export interface InstanceDeps {
   readonly deepLinks: DeepLinks;
   readonly activation: Activation;
   readonly quit: DesktopQuit;
-  readonly updates: DesktopUpdates;
+  readonly updates: Pick<Updates, "start">;
   readonly onboarding: { readonly windowOpened: Happening<AppWindow> };
   openOrResumeDesktopApp(): Promise<void>;
 }
@@ -134,6 +134,5 @@ async function runReadySequence(deps: InstanceDeps): Promise<void> {
   activation.hasBegun = true;
   if (deepLinks.isOpenPending) void deepLinks.activatePendingDesktopDeepLink();
   else void deps.openOrResumeDesktopApp();
-  updates.initAutoUpdater();
-  updates.startScheduler();
+  updates.start();
 }

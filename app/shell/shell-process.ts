@@ -1,5 +1,6 @@
 import { type Clock, systemClock } from "../core/clock.ts";
 import type { GatewayPorts } from "../gateway/launch-inputs.ts";
+import type { UpdateOutside } from "../update/updates.ts";
 
 /** What the shell takes from its own process, so that a test can start it beside others. */
 export interface ShellProcess {
@@ -8,6 +9,8 @@ export interface ShellProcess {
   readonly clock: Clock;
   /** Where its gateways may listen, when other applications run beside it. */
   readonly gatewayPorts?: GatewayPorts | undefined;
+  /** In place of the real releases, and of what Windows would do. For tests alone. */
+  readonly updates?: Partial<UpdateOutside> | undefined;
   onSignal(listener: () => void): void;
   /** Hears every failure that nothing handled. What follows it stays as it is. */
   onUncaughtFailure(listener: (failure: unknown) => void): void;

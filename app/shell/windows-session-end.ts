@@ -30,6 +30,19 @@ export class WindowsSessionEnd {
     window.systemEnding.listen(() => this.#ending());
   }
 
+  /**
+   * For an exit that somebody has prepared and that doesn't happen. While Windows ends the session, the phase is its own: the
+   * application only runs again if Windows goes on after all.
+   */
+  callOffExit(reason: string, hasRaisedQuitting: boolean): void {
+    const { exit } = this.#deps;
+    const isFinal = exit.systemSessionEnding && this.windowsSessionEndPreviousPhase === null;
+    if (isFinal) return;
+    if (hasRaisedQuitting) exit.isQuitting = false;
+    if (exit.systemSessionEnding) this.windowsSessionEndPreviousPhase = "running";
+    else this.#deps.quit().setAppExitPhase("running", reason);
+  }
+
   #commit(): void {
     const { exit } = this.#deps;
     if (!exit.systemSessionEnding) this.windowsSessionEndPreviousPhase = exit.phase;

@@ -132,8 +132,12 @@ export async function respond(
 
 /** The same answer with false, malformed or endless content. */
 function spoil(answer: Answer, fault: Fault): Answer {
-  if (fault.do === "garbage") return { ...answer, body: fault.body ?? "<html>not json" };
-  if (fault.do === "flood") return { ...answer, body: " ".repeat(8 * 1024 * 1024) };
+  if (fault.do === "garbage" || fault.do === "flood") {
+    // The length of the right answer says nothing of this one.
+    const { "content-length": _, ...headers } = answer.headers ?? {};
+    const garbage = fault.body ?? "<html>not json";
+    return { ...answer, headers, body: fault.do === "garbage" ? garbage : " ".repeat(8 * 1024 * 1024) };
+  }
   if (fault.do !== "wrong" || typeof answer.body !== "string") return answer;
   // One hex digit of a proof, digest or id is enough to be wrong, and keeps the form.
   const changed = answer.body.replace(

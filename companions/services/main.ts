@@ -12,6 +12,7 @@ import { Control } from "../common/control.ts";
 import { type Route, respond } from "../common/http.ts";
 import { accountRoutes } from "./account/account.ts";
 import { prepareServices } from "./place.ts";
+import { releaseRoutes } from "./releases/releases.ts";
 import { siteRoutes } from "./site/site.ts";
 
 const serve =
@@ -44,11 +45,14 @@ async function main(): Promise<void> {
   const place = await prepareServices(directory);
   const site = new Control("site");
   const account = new Control("account");
+  const releases = new Control("releases");
+  const releaseList = join(directory, "services", "releases.json");
   const identity = { key: readFileSync(place.certificateKey), cert: readFileSync(place.certificate) };
   const accountFile = join(directory, "services", "accounts.json");
   await Promise.all([
     listen(createServer(serve(site, siteRoutes(place.neighbour, site))), place.site),
     listen(createServer(serve(site, siteRoutes(place.site, site))), place.neighbour),
+    listen(createServer(serve(releases, releaseRoutes(place.releases, releaseList))), place.releases),
     listen(createSecureServer(identity, serve(account, accountRoutes(accountFile, account))), place.account),
   ]);
   const { certificateKey: _, ...addresses } = place;

@@ -15,6 +15,8 @@ export interface ServicePlace {
   readonly site: string;
   readonly neighbour: string;
   readonly account: string;
+  /** The release mirror is below `mirror`, the code host below `host`. */
+  readonly releases: string;
   /** Whoever talks to the account service has to trust this file. */
   readonly certificate: string;
   readonly certificateKey: string;
@@ -36,6 +38,7 @@ export async function prepareServices(control: string): Promise<ServicePlace> {
     site: siteAt(port),
     neighbour: `http://localhost:${port + 1}`,
     account: `https://localhost:${port + 2}`,
+    releases: siteAt(port + 3),
     certificate: join(certificates, "certificate.pem"),
     certificateKey: join(certificates, "key.pem"),
   };

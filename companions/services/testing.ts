@@ -10,6 +10,7 @@ export interface Services {
   readonly site: string;
   readonly neighbour: string;
   readonly account: string;
+  readonly releases: string;
   /** The account service's certificate, for `NODE_EXTRA_CA_CERTS`. */
   readonly certificate: string;
   end(): Promise<void>;

@@ -50,11 +50,6 @@ class Stage {
   readonly openInBackground = vi.fn(async () => {});
   readonly return: GatewayReturn;
   readonly hideMainWindow = vi.fn();
-  readonly updates = {
-    updateInstallHandoffReady: false,
-    quitRequestedDuringUpdateDrain: false,
-    stopScheduler: () => {},
-  };
   /** The addresses of the open tabs. A close goes ahead only when they are still the same after the question. */
   tabs: string[] = [];
 
@@ -148,7 +143,7 @@ class Stage {
       sessionEnd: { windowsSessionEndPreviousPhase: null },
       preferences: { save: async () => {} },
       surfaces: this.#surfaces(),
-      updates: this.updates,
+      updates: { stopScheduler: () => {} },
       recovery: { recoveryOperationBusy: false },
       ...(options.spawnProcess ? { spawnProcess: options.spawnProcess } : {}),
     });
@@ -353,7 +348,7 @@ describe("a quit without a gateway", () => {
     stage.exit.updateApplying = true;
     expect(await stage.host.quit()).toBe(false);
     expect([stage.exit.phase, stage.quit.appExitStatusKey]).toEqual(["deferred", "quit.updating"]);
-    expect(stage.updates.quitRequestedDuringUpdateDrain).toBe(true);
+    expect(stage.exit.quitRequestedDuringUpdateDrain).toBe(true);
     stage.exit.systemSessionEnding = true;
     expect(await stage.host.quit()).toBe(true);
     expect(stage.phases).toEqual(["deferred", "committed"]);

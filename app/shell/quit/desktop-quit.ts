@@ -151,13 +151,13 @@ export class DesktopQuit {
   }
 
   #deferToUpdate(event: Refusable): void {
-    const { gateway, log, updates } = this.#deps;
-    if (updates.updateInstallHandoffReady) return this.#commitAtOnce("desktop updater owns exit");
+    const { exit, gateway, log } = this.#deps;
+    if (exit.updateInstallHandoffReady) return this.#commitAtOnce("desktop updater owns exit");
     event.refuse();
     if (!gateway.connection.desktopGatewayConnectionSuspendedForExit()) {
       this.setAppExitPhase("deferred", "waiting for desktop update handoff");
     }
-    updates.quitRequestedDuringUpdateDrain = true;
+    exit.quitRequestedDuringUpdateDrain = true;
     log("quit_deferred_for_update_drain");
   }
 

@@ -63,11 +63,6 @@ export interface DesktopQuitDeps {
       readonly confirm: (tabs: { readonly tabCount: number }) => Promise<boolean>;
     }): Promise<boolean>;
   };
-  readonly updates: {
-    /** The installer owns the exit from now on. */
-    readonly updateInstallHandoffReady: boolean;
-    quitRequestedDuringUpdateDrain: boolean;
-    stopScheduler(): void;
-  };
+  readonly updates: { stopScheduler(): void };
   readonly recovery: { readonly recoveryOperationBusy: boolean; readonly desktopCleanupBusy?: boolean };
 }

@@ -196,14 +196,15 @@ export const rooms: readonly Room[] = [
   {
     name: "Updates",
     about: "Finds, fetches and installs newer versions of the application.",
-    isMissing: true,
     operations: {
-      isDesktopUpdateManaged: ["Whether somebody else keeps this installation up to date."],
-      isAutoUpdateEnabled: ["Whether it looks for newer versions by itself."],
+      isDesktopUpdateManaged: ["Whether the desktop looks for newer versions itself."],
+      isAutoUpdateEnabled: [
+        "Whether a newer version replaces this one in place, without an installer of its own.",
+      ],
       getUpdateState: ["The version, and how far an update has come."],
       checkForUpdates: ["Looks for a newer version."],
-      downloadUpdate: ["Fetches it."],
-      dismissUpdate: ["Puts it off."],
+      downloadUpdate: ["Fetches it. Shows the installer that is there already."],
+      dismissUpdate: ["Puts it off until tomorrow."],
       relaunchToUpdate: ["Installs it and starts again."],
     },
     events: { onUpdateState: "Another version, or how far its download has come." },

@@ -11,6 +11,7 @@ import { GatewayView } from "./views/gateway.tsx";
 import { GuardsView } from "./views/guards.tsx";
 import { HomeView } from "./views/home.tsx";
 import { SettingsView } from "./views/settings.tsx";
+import { UpdatesView } from "./views/updates.tsx";
 import { WorkbenchView } from "./views/workbench.tsx";
 import type { Workbench } from "./workbench/workbench.ts";
 
@@ -87,6 +88,13 @@ export const views: readonly View[] = [
     about: "How the application behaves on this computer.",
     group: "Settings",
     Content: DesktopSettingsView,
+  },
+  {
+    path: "/settings/updates",
+    name: "Updates",
+    about: "Newer versions of the application. Your work is saved before one is installed.",
+    group: "Settings",
+    Content: UpdatesView,
   },
   {
     path: "/logs",

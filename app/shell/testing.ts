@@ -1,0 +1,107 @@
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, vi } from "vitest";
+import { createMemoryPlatform, type MemoryHost, type MemoryOptions } from "../../hosts/memory/host.ts";
+import { startShell } from "./main.ts";
+import type { ShellProcess } from "./shell-process.ts";
+
+export const TIMES = { timeout: 30_000, interval: 10 };
+
+/** The whole application on a desktop in memory, with the real gateway program below it. */
+export class RunningShell {
+  readonly userData = mkdtempSync(join(tmpdir(), "shell-"));
+  readonly host: MemoryHost;
+  exitStatus: number | null = null;
+
+  constructor(
+    options: MemoryOptions,
+    process: Omit<ShellProcess, "environment" | "onSignal" | "onUncaughtFailure">,
+    isHeldElsewhere = false,
+  ) {
+    this.host = createMemoryPlatform({
+      isReady: false,
+      userDataDir: this.userData,
+      ...options,
+    });
+    this.host.instance.isHeldElsewhere = isHeldElsewhere;
+    // The real one does not return; here the test goes on.
+    this.host.application.exitNow = (status) => {
+      this.exitStatus = status;
+      return undefined as never;
+    };
+    startShell(this.host, {
+      ...process,
+      environment: {
+        ...globalThis.process.env,
+        PELLOWMARSH_DESKTOP_SECRET_STORAGE: "plain",
+        PELLOWMARSH_DESKTOP_UPDATE_SOURCE: "oss",
+        // Without releases of its own a test has nobody to ask.
+        ...(!process.updates && { PELLOWMARSH_DESKTOP_DISABLE_AUTO_UPDATE: "1" }),
+      },
+      onSignal: () => {},
+      onUncaughtFailure: () => {},
+    });
+    this.host.becomeReady();
+  }
+
+  get page() {
+    const page = this.host.windows.allWindows[0]?.page;
+    if (!page) throw new Error("There is no main window.");
+    return page;
+  }
+
+  get records(): Readonly<Record<string, unknown>>[] {
+    const text = readFileSync(join(this.host.application.userDataDir, "logs", "desktop.log"), "utf8");
+    return text
+      .trim()
+      .split("\n")
+      .map((line) => JSON.parse(line));
+  }
+
+  ask(operation: string, ...arguments_: unknown[]): Promise<unknown> {
+    return this.host.callBridge(this.page, operation, arguments_);
+  }
+
+  /** The phases that the page has heard. */
+  get phases(): unknown[] {
+    return this.page.sent
+      .filter(({ event }) => event === "onBootStatus")
+      .map(({ data }) => (data as { readonly phaseId: string }).phaseId);
+  }
+
+  get setUp() {
+    return this.host.windows.allWindows.find(({ options }) => options.title === "Set up Pellowmarsh");
+  }
+
+  /** A new profile's user is asked for a model service first, and leaves that for later. */
+  untilReady = () =>
+    vi.waitFor(async () => {
+      if (this.setUp?.isVisible) await this.host.callBridge(this.setUp.page, "skipOnboarding");
+      expect(this.phases.at(-1)).toBe("ready");
+    }, TIMES);
+
+  /** Completes in the turn in which the page next hears of the phase. */
+  nextPhase(phaseId: string): Promise<void> {
+    return new Promise((resolve) => {
+      const stopListening = this.page.received.listen(({ data }) => {
+        if ((data as { readonly phaseId?: string } | undefined)?.phaseId !== phaseId) return;
+        stopListening();
+        resolve();
+      });
+    });
+  }
+
+  /** The user quits, and confirms when there is a question. */
+  async end() {
+    const { application, windows } = this.host;
+    application.quit();
+    await vi.waitFor(() => {
+      const dialog = windows.allWindows.find(({ options }) => options.card);
+      if (dialog) this.host.tellBridge(dialog.page, "quitDialogRespond", "confirm");
+      expect(this.exitStatus).toBe(0);
+    }, TIMES);
+    for (const path of [this.userData, application.userDataDir])
+      rmSync(path, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+  }
+}

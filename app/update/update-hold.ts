@@ -1,0 +1,163 @@
+import type { DesktopAccounts } from "../account/desktop-accounts.ts";
+import type { AccountMaintenancePause } from "../account/maintenance-pause.ts";
+import type { Clock } from "../core/clock.ts";
+import type { DesktopLog } from "../core/desktop-log.ts";
+import type { DesktopExitPhase, ExitState } from "../core/exit-state.ts";
+import type { CloseToken, DesktopWriterAdmission } from "../core/writer-admission.ts";
+import type { GatewayPause } from "../gateway/gateway-return.ts";
+import type { GatewaySupervision } from "../gateway/gateway-supervision.ts";
+import type { LateReadinessObservation } from "../gateway/late-readiness.ts";
+import type { Application } from "../platform/application.ts";
+
+export interface UpdateHoldDeps {
+  readonly accounts: Pick<DesktopAccounts, "pauseForMaintenance">;
+  readonly application: Pick<Application, "quit">;
+  readonly clock: Clock;
+  readonly exit: ExitState;
+  readonly gateway: Pick<GatewaySupervision, "cleanup" | "lateReadiness" | "pause" | "stop">;
+  readonly startupLog: DesktopLog;
+  readonly writers: DesktopWriterAdmission;
+  setAppExitPhase(next: DesktopExitPhase, reason: string): void;
+  /** Back to "running", unless Windows ends the session. */
+  callOffExit(reason: string, hasRaisedQuitting: boolean): void;
+  /** What a change of the exit leaves out: tray and menu. */
+  createWindowsTray(): void;
+  createApplicationMenu(): void;
+  hasMainWindow(): boolean;
+  openOrResumeDesktopApp(): Promise<void>;
+}
+
+/** Begins to hold the application still; both texts are for the log. */
+export type HoldForUpdate = (operation: string, reason: string) => UpdateHold;
+
+/**
+ * Holds the application still so that an installer can take over: no writer, no account at work, no gateway. When nobody
+ * takes over, everything comes back: first `release`, then what there is to tell, and `end` at last.
+ */
+export class UpdateHold {
+  readonly #deps: UpdateHoldDeps;
+  readonly #operation: string;
+  readonly #startedAt: number;
+  readonly #lateReadiness: LateReadinessObservation | null;
+  #writers: CloseToken | null = null;
+  #accounts: AccountMaintenancePause | null = null;
+  #gateway: GatewayPause | null = null;
+
+  constructor(deps: UpdateHoldDeps, operation: string, reason: string) {
+    this.#deps = deps;
+    this.#operation = operation;
+    this.#startedAt = deps.clock.monotonic();
+    this.#report("update_started");
+    // The change of the phase drops it.
+    const { gatewayLateReadyObservation } = deps.gateway.lateReadiness;
+    this.#lateReadiness = gatewayLateReadyObservation?.isCurrent() ? gatewayLateReadyObservation : null;
+    deps.exit.updateApplying = true;
+    deps.setAppExitPhase("deferred", reason);
+    deps.createApplicationMenu();
+  }
+
+  /** Somebody else needs the application for themselves. */
+  get isSuperseded(): boolean {
+    const { writers } = this.#deps;
+    return this.#writers ? writers.hasOtherOwner(this.#writers) : writers.closed;
+  }
+
+  /** Nothing new begins; what runs comes to its end. */
+  closeWriters(label: string): void {
+    this.#writers = this.#deps.writers.close(label);
+    this.#accounts = this.#deps.accounts.pauseForMaintenance();
+    this.#report("writers_admission_closed");
+  }
+
+  /** Completes when nobody writes any more. */
+  async waitForWriters(accountsSignal: AbortSignal, writersSignal?: AbortSignal): Promise<void> {
+    await Promise.all([
+      this.#deps.writers.waitForAtMost(0, writersSignal),
+      this.#accounts?.wait(accountsSignal),
+    ]);
+    this.#report("writers_drained");
+  }
+
+  /** Answers whether all are gone. */
+  async stopGateways(reason: string): Promise<boolean> {
+    const { exit, gateway } = this.#deps;
+    // An installer that begins now would be killed half-way.
+    if (exit.systemSessionEnding) throw new Error("Windows is ending the session.");
+    exit.isQuitting = true;
+    this.#gateway = gateway.pause(reason);
+    this.#deps.setAppExitPhase("draining", reason);
+    // Windows would kill the gateway of an application that quits; this one waits for it.
+    gateway.stop.allowGracefulShutdownWhileQuitting = true;
+    try {
+      await this.#gateway.stopOwnedGatewayAndWait();
+    } catch {
+      return false;
+    } finally {
+      gateway.stop.allowGracefulShutdownWhileQuitting = false;
+    }
+    // While an update is applied, nobody else ends the tasks that a stopped gateway has left.
+    await gateway.cleanup.confirmStoppedGatewayProcessScopes();
+    return true;
+  }
+
+  /** Whether an installer may begin. The last look at it has no wait between itself and the installer. */
+  get isStill(): boolean {
+    const { exit, gateway, writers } = this.#deps;
+    return (
+      this.#writers !== null &&
+      !this.isSuperseded &&
+      !exit.systemSessionEnding &&
+      writers.activeCount === 0 &&
+      gateway.stop.liveLifecycleOwnedGatewayProcesses().length === 0
+    );
+  }
+
+  /** From now on the installer owns the exit. */
+  commit(reason: string): void {
+    this.#report("installer_handoff");
+    this.#deps.exit.updateInstallHandoffReady = true;
+    this.#deps.setAppExitPhase("committed", reason);
+  }
+
+  /** Gives back what this one took, and nothing else. */
+  release(): void {
+    const { exit, writers } = this.#deps;
+    this.#accounts?.resume();
+    if (this.#writers) writers.reopen(this.#writers);
+    // Before the phase: with its change the gateway may come back.
+    exit.updateApplying = false;
+    exit.updateInstallHandoffReady = false;
+    this.#deps.callOffExit("update handoff did not commit", this.#gateway !== null);
+    this.#deps.createWindowsTray();
+    this.#deps.createApplicationMenu();
+  }
+
+  /** Somebody has asked to quit meanwhile. */
+  get hasQuitWaiting(): boolean {
+    return this.#deps.exit.quitRequestedDuringUpdateDrain;
+  }
+
+  end(): void {
+    const { application, exit, gateway } = this.#deps;
+    this.#report("update_recovered");
+    if (!this.#gateway) {
+      const current = gateway.lateReadiness.gatewayLateReadyObservation ?? this.#lateReadiness;
+      current?.resumeIfCurrent();
+    }
+    if (exit.quitRequestedDuringUpdateDrain) {
+      exit.quitRequestedDuringUpdateDrain = false;
+      application.quit();
+    } else if (!this.#deps.hasMainWindow()) {
+      // The updater had closed it.
+      void this.#deps.openOrResumeDesktopApp();
+    }
+    // Last, so that no gateway starts for an application that leaves.
+    this.#gateway?.[Symbol.dispose]();
+  }
+
+  #report(event: string): void {
+    const { clock, startupLog } = this.#deps;
+    const operationElapsedMs = Math.max(0, clock.monotonic() - this.#startedAt);
+    startupLog(event, { operation: this.#operation, operationElapsedMs });
+  }
+}
