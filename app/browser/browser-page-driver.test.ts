@@ -2,6 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { decode } from "fast-png";
 import { type ConnectOverCDPTransport, chromium } from "playwright-core";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import { ACTION_TIMEOUT_MS } from "./driver-connection.ts";
 import { RendererTransport } from "./renderer-transport.ts";
 import { AgentBrowser, type AgentTab } from "./testing.ts";
 
@@ -298,7 +299,8 @@ it("waits no longer for a page that hangs than its request allows", async () => 
   const look = tab.driver.observe(tab.run(AbortSignal.timeout(500)));
   await expect(look).rejects.toMatchObject({ code: "TIMEOUT" });
   await tab.driver.waitForIdle();
-  expect(performance.now() - startedAt).toBeLessThan(5000);
+  // After that a command gives up by itself.
+  expect(performance.now() - startedAt).toBeLessThan(ACTION_TIMEOUT_MS);
 });
 
 it("comes back to a page that has crashed and was loaded again", async () => {

@@ -36,9 +36,11 @@ test("a hostile text costs no more than a long one", () => {
   const hostile = ["a_", "token ", "eyJ-", "a-", 'token="', "://a:", "x+", "_token=", "-token -", "eyJ."].map(
     (piece) => piece.repeat(8_192 / piece.length),
   );
-  for (const text of hostile) redactRendererLogText(text);
-  // Time of the processor, since others may work on this machine; a pattern that looks back and forth takes 40 ms.
-  const before = process.cpuUsage();
-  for (const text of hostile) redactRendererLogText(text);
-  expect(process.cpuUsage(before).user).toBeLessThan(60_000);
+  const costs = [1, 2, 3, 4, 5].map(() => {
+    const before = process.cpuUsage();
+    for (const text of hostile) redactRendererLogText(text);
+    return process.cpuUsage(before).user;
+  });
+  // Others may work on this machine, but not on each of the tries. A pattern that looks back and forth takes 40 ms.
+  expect(Math.min(...costs)).toBeLessThan(60_000);
 });

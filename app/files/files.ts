@@ -70,11 +70,12 @@ export function createFiles(
       }
     },
 
-    chooseAttachments: (call, context) => attachments.nativeAttachmentsFor(call).choose(context, chooseFiles),
+    chooseAttachments: (call, context) =>
+      withoutPath(attachments.nativeAttachmentsFor(call).choose(context, chooseFiles)),
     selectAttachmentFile: (call, context, path) =>
-      attachments.nativeAttachmentsFor(call).select(context, path),
+      withoutPath(attachments.nativeAttachmentsFor(call).select(context, path)),
     importAttachmentSelection: (call, context, token) =>
-      attachments.nativeAttachmentsFor(call).import(context, token),
+      withoutPath(attachments.nativeAttachmentsFor(call).import(context, token)),
     cancelAttachmentSelections: (call) => attachments.nativeAttachmentsFor(call).cancel(),
 
     chooseLocalFilePaths: async (call, request) => {
@@ -88,4 +89,15 @@ export function createFiles(
     },
   } satisfies Partial<Handlers>;
   return { handlers };
+}
+
+/** The file system's own message names the path, which no page may learn. */
+async function withoutPath<T>(work: Promise<T>): Promise<T> {
+  try {
+    return await work;
+  } catch (error) {
+    if (error instanceof Error && "path" in error)
+      throw new Error("Selected file is unavailable; select it again");
+    throw error;
+  }
 }

@@ -48,6 +48,7 @@ it.each([
     },
     "Selected file changed; select it again",
   ],
+  ["vanishes", (path: string) => rmSync(path), /^Selected file is unavailable; select it again$/],
   [
     "becomes a pipe",
     (path: string) => {

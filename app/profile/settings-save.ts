@@ -117,7 +117,7 @@ export class SettingsSave {
   }
 
   async #save(
-    payload: DesktopSettingsPayload,
+    request: DesktopSettingsPayload,
     { completingOnboarding = false, pause = null }: SettingsSaveOptions,
   ): Promise<DesktopCredential> {
     const { profiles, secrets, telemetry, transaction } = this.#deps;
@@ -127,6 +127,7 @@ export class SettingsSave {
     const expectedCredential = await readOptionalDesktopText(profiles.credentialPath);
     const config = await readOptionalDesktopText(profiles.configPath);
     const existing = expectedCredential === null ? null : parseDesktopCredential(expectedCredential);
+    const payload = withoutUnchangedReporting(request, existing);
     if (existing?.configAuthority === "profile") {
       throw new Error(
         "This imported profile keeps config.toml authoritative; change settings in the Control UI.",
@@ -227,6 +228,20 @@ export class SettingsSave {
       primaryChange: plan.primaryChange,
     };
   }
+}
+
+/**
+ * A page sends the whole form back. "Reporting allowed" is no choice when it stands there already: it would undo what the user
+ * has declined since, in the Control UI or in the file. "Off" always counts.
+ */
+function withoutUnchangedReporting(
+  payload: DesktopSettingsPayload,
+  existing: DesktopCredential | null,
+): DesktopSettingsPayload {
+  const isOff = normalizeBooleanSetting(payload.disableNetworkObservability, true);
+  if (isOff || existing?.disableNetworkObservability) return payload;
+  const { disableNetworkObservability: _, ...others } = payload;
+  return others;
 }
 
 function changesTelemetryConsent(payload: DesktopSettingsPayload): boolean {

@@ -413,16 +413,18 @@ describe.concurrent("settings, with the real recovery engine", { timeout: 60_000
       writeFileSync(
         profile.config,
         `${profile.read(profile.config)}\n[privacy] # off
-disable_network_observability = true\n[mine]\na = 1\n`,
+disable_network_observability = true\nproduct_analytics_enabled = false\n[mine]\na = 1\n`,
       );
-    const shown = await save.saveDesktopSettings({ model: "m", routerMode: "disabled" });
+    // The page sends back what it was shown before that.
+    const form = { model: "m", routerMode: "disabled", disableNetworkObservability: false };
+    const shown = await save.saveDesktopSettings(form);
     expect(shown).toMatchObject({
       disableNetworkObservability: true,
       modelRoutingMode: "direct",
       model: "m",
     });
     expect(settings.config).toMatchObject({
-      privacy: { disable_network_observability: true },
+      privacy: { disable_network_observability: true, product_analytics_enabled: false },
       mine: { a: 1n },
     });
   });

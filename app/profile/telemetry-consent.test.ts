@@ -22,6 +22,7 @@ test.each([
   ["privacy.x = 1", false, false],
   ["[ 'privacy'.more ]", false, false],
   ["[llm]\nproduct_analytics_enabled = false", false, true],
+  ['text = """\n[privacy]\nproduct_analytics_enabled = false\nprivacy = 1\n"""', false, true],
   [null, true, false],
 ])("with %j and network reporting off %s, both scopes are on: %s", (text, isDisabled, expected) => {
   const { reliability, growth } = resolveDesktopTelemetryConsent(text, isDisabled);
@@ -66,4 +67,9 @@ test("an imported file keeps everything but the consent", () => {
     ].join("\r\n"),
   );
   expect(() => replaceDesktopTelemetryConsentInPrivacy("privacy = {}", granted)).toThrow();
+  // A text of several lines may hold what looks like a header.
+  const note = 'note = """\n[privacy]\n"""\n';
+  expect(replaceDesktopTelemetryConsentInPrivacy(`${note}[privacy]\na = 1\n`, granted)).toMatch(
+    /^note = """\n\[privacy\]\n"""\n\[privacy\]\na = 1\nreliability_diagnostics_enabled = true\n/,
+  );
 });

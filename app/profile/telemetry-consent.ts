@@ -2,6 +2,7 @@
  * The user's telemetry consent as `config.toml` keeps it in `[privacy]`. Pure functions of text: the file is read and
  * committed elsewhere. What cannot be decided counts as declined.
  */
+import { desktopTomlStructure, type TomlLine, tomlPathRoot } from "./toml-scanner.ts";
 
 export interface TelemetryScopeConsent {
   /** Null when the user made no choice. */
@@ -38,7 +39,6 @@ const SCOPED_KEYS = new Set<string>(
   Object.values(SCOPES).flatMap(({ enabled, notice, time }) => [enabled, notice, time]),
 );
 const UNSET: TelemetryScopeConsent = { enabled: null, noticeVersion: null, consentedAtUtc: null };
-const ASSIGNMENT = /^(?:([A-Za-z0-9_-]+)|"([A-Za-z0-9_-]+)"|'([A-Za-z0-9_-]+)')\s*=\s*(.*)$/;
 
 function unquoteTomlString(text: string): string | null {
   if (text.length < 2 || text[0] !== text.at(-1)) return null;
@@ -51,28 +51,18 @@ function unquoteTomlString(text: string): string | null {
   }
 }
 
-/** Whether a trimmed line is a table's header, and if so whether that table is `[privacy]`. */
-function headerOf(line: string): "privacy" | "other" | null {
-  if (/^\[\[[^\]]+\]\]\s*(?:#.*)?$/.test(line)) return "other";
-  const name = /^\[\s*([^\]]+?)\s*\]\s*(?:#.*)?$/.exec(line)?.[1];
-  if (name === undefined) return null;
-  return name === "privacy" || unquoteTomlString(name) === "privacy" ? "privacy" : "other";
-}
-
-function assignmentOf(line: string): { readonly key: string; readonly value: string } | null {
-  const match = ASSIGNMENT.exec(line);
-  const key = match?.[1] ?? match?.[2] ?? match?.[3];
-  return key === undefined ? null : { key, value: (match?.[4] ?? "").replace(/#.*$/, "").trim() };
+function opensPrivacy({ section, text }: TomlLine): boolean {
+  return section === "privacy" && !text.trim().startsWith("[[");
 }
 
 function privacyAssignments(text: string | null): ReadonlyMap<string, string> {
   const assignments = new Map<string, string>();
   let isInside = false;
-  for (const line of (text ?? "").split(/\r?\n/).map((part) => part.trim())) {
-    const header = headerOf(line);
-    if (header) isInside = header === "privacy";
-    const assignment = isInside && !header ? assignmentOf(line) : null;
-    if (assignment) assignments.set(assignment.key, assignment.value);
+  for (const line of desktopTomlStructure(text ?? "")) {
+    if (line.section !== null) isInside = opensPrivacy(line);
+    else if (isInside && line.key !== null) {
+      assignments.set(line.key, line.text.slice(line.valueStart).replace(/#.*$/, "").trim());
+    }
   }
   return assignments;
 }
@@ -123,9 +113,14 @@ export function applyDesktopTelemetryConsentPayload(
 
 /** Dotted keys, inline tables and sub-tables of `privacy` are beyond this reader. */
 function requiresAuthoritativePrivacyParse(text: string): boolean {
-  return /^[ \t]*(?:(?:privacy|"privacy"|'privacy')[ \t]*[.=]|\[[ \t]*(?:privacy|"privacy"|'privacy')[ \t]*\.)/m.test(
-    text,
-  );
+  const lines = desktopTomlStructure(text);
+  const firstHeader = lines.findIndex(({ section }) => section !== null);
+  return lines.some(({ key, section }, index) => {
+    const isTopLevel = firstHeader < 0 || index < firstHeader;
+    return (
+      section?.startsWith("privacy\0") || (isTopLevel && key !== null && tomlPathRoot(key) === "privacy")
+    );
+  });
 }
 
 /** What really holds: both scopes follow the network-reporting setting unless one of them is declined. */
@@ -198,18 +193,19 @@ export function replaceDesktopTelemetryConsentInPrivacy(
   const endsWithBreak = text.endsWith("\n");
   const lines = text.split(/\r?\n/);
   if (endsWithBreak) lines.pop();
+  const structure = desktopTomlStructure(text);
   const scoped = scopedTomlLines(consent);
-  const start = lines.findIndex((line) => headerOf(line.trim()) === "privacy");
+  const start = structure.findIndex(opensPrivacy);
   let result: string[];
   if (start < 0) {
     const gap = lines.length > 0 && lines.at(-1)?.trim() ? [""] : [];
     result = [...lines, ...gap, "[privacy]", ...scoped];
   } else {
-    const next = lines.findIndex((line, index) => index > start && headerOf(line.trim()) !== null);
+    const next = structure.findIndex(({ section }, index) => index > start && section !== null);
     const end = next < 0 ? lines.length : next;
     const kept = lines
       .slice(start + 1, end)
-      .filter((line) => !SCOPED_KEYS.has(assignmentOf(line.trim())?.key ?? ""));
+      .filter((_, index) => !SCOPED_KEYS.has(structure[start + 1 + index]?.key ?? ""));
     while (kept.length > 0 && !kept.at(-1)?.trim()) kept.pop();
     const rest = lines.slice(end);
     result = [...lines.slice(0, start + 1), ...kept, ...scoped, ...(rest.length > 0 ? ["", ...rest] : [])];
