@@ -1,10 +1,12 @@
 import { once } from "node:events";
+import { get } from "node:http";
 import { type AddressInfo, connect, createServer } from "node:net";
 import { expect, it } from "vitest";
 import { makeCertificate } from "./certificate.ts";
 import { RequestRules } from "./request-rules.ts";
 import { PROXY_USER, StorageProxy } from "./storage-proxy.ts";
 
+const PASSWORD = Buffer.from(`${PROXY_USER}:password`).toString("base64");
 const makeProxy = () => {
   const rules = new RequestRules({ log: () => {}, reasonFor: (_url, code) => code });
   return new StorageProxy(makeCertificate(), "password", rules);
@@ -21,9 +23,8 @@ it("says nothing of its own in a tunnel whose other end breaks off", async () =>
   await once(server, "listening");
   const client = connect(await proxy.port, "127.0.0.1");
   client.on("error", () => {});
-  const password = Buffer.from(`${PROXY_USER}:password`).toString("base64");
   client.write(`CONNECT 127.0.0.1:${(server.address() as AddressInfo).port} HTTP/1.1\r\n`);
-  client.write(`proxy-authorization: Basic ${password}\r\n\r\n`);
+  client.write(`proxy-authorization: Basic ${PASSWORD}\r\n\r\n`);
   let received = "";
   client.on("data", (chunk) => {
     received += chunk;
@@ -67,4 +68,29 @@ it("outlives a visitor that is refused and breaks off", async () => {
     client.resetAndDestroy();
   }
   proxy.close();
+});
+
+it.each([
+  ["a trailer that it does not send", "HTTP/1.1 200 OK\r\ntrailer: x\r\ncontent-length: 2\r\n\r\nok", 200],
+  ["a status that does not exist", "HTTP/1.1 99 Odd\r\ncontent-length: 2\r\n\r\nok", null],
+  ["a status with control characters", "HTTP/1.1 200 O\x01K\r\ncontent-length: 2\r\n\r\nok", null],
+  ["another protocol that it does not name", "HTTP/1.1 101 Go\r\n\r\n", null],
+  ["another protocol", "HTTP/1.1 101 Go\r\nconnection: upgrade\r\nupgrade: x\r\n\r\n", null],
+])("outlives a server that answers with %s", async (_what, answer, status) => {
+  const server = createServer((visitor) => {
+    visitor.once("data", () => visitor.write(answer));
+  }).listen(0, "127.0.0.1");
+  const proxy = makeProxy();
+  await once(server, "listening");
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const headers = { "proxy-authorization": `Basic ${PASSWORD}` };
+  const port = await proxy.port;
+  const answered = await new Promise((resolve) => {
+    get({ host: "127.0.0.1", port, path: url, headers }, (response) => {
+      response.resume().once("end", () => resolve(response.statusCode));
+    }).once("error", () => resolve(null));
+  });
+  expect([answered, proxy.failureOf(url)]).toEqual([status, status ? null : "ERR_INVALID_RESPONSE"]);
+  proxy.close();
+  server.close();
 });

@@ -1,4 +1,5 @@
 import {
+  type ClientRequest,
   createServer,
   type IncomingHttpHeaders,
   type IncomingMessage,
@@ -45,6 +46,7 @@ const HOP_BY_HOP = [
   "proxy-authenticate",
   "proxy-authorization",
   "proxy-connection",
+  "trailer",
   "transfer-encoding",
   "upgrade",
 ];
@@ -192,23 +194,20 @@ export class StorageProxy {
       lookup: lookupLikeBrowser,
       headers: { ...translate(request.headers, REQUEST_ADDRESSES, toShellForm), host: url.host },
     });
-    remote.once("response", (answer) => {
-      this.#failures.delete(placeOf(url));
-      response.writeHead(
-        answer.statusCode ?? 502,
-        answer.statusMessage,
-        translate(answer.headers, RESPONSE_ADDRESSES, toBrowserForm),
-      );
-      response.flushHeaders();
-      // A broken answer must not look like a complete one.
-      pipeline(answer, response).catch(() => response.destroy());
-    });
-    remote.once("error", (error) => {
-      this.#failures.set(placeOf(url), codeOf(error));
-      response.destroy();
-    });
     response.once("close", () => remote.destroy());
     pipeline(request, remote).catch(() => remote.destroy());
+    try {
+      const answer = await answerTo(remote);
+      const headers = translate(answer.headers, RESPONSE_ADDRESSES, toBrowserForm);
+      // Some servers say what cannot be passed on, and then this throws.
+      response.writeHead(answer.statusCode ?? 502, answer.statusMessage, headers).flushHeaders();
+      this.#failures.delete(placeOf(url));
+      // A broken answer must not look like a complete one.
+      pipeline(answer, response).catch(() => response.destroy());
+    } catch (error) {
+      this.#failures.set(placeOf(url), codeOf(error as NodeJS.ErrnoException));
+      response.destroy();
+    }
   }
 
   /** HTTP/2, or six endless answers would block every further request. */
@@ -250,6 +249,19 @@ export class StorageProxy {
     if (answer.body) await pipeline(Readable.fromWeb(answer.body), response);
     else response.end();
   }
+}
+
+/** Fails when there is none, or when the server wants to speak something else from now on. */
+function answerTo(remote: ClientRequest): Promise<IncomingMessage> {
+  return new Promise((resolve, reject) => {
+    const refuse = () => reject(new Error("Nobody has asked for another protocol."));
+    remote.once("response", (answer) => (answer.statusCode === 101 ? refuse() : resolve(answer)));
+    remote.once("upgrade", (_answer, socket) => {
+      socket.destroy();
+      refuse();
+    });
+    remote.on("error", reject);
+  });
 }
 
 function makeRequest(url: string, request: Http2ServerRequest, signal: AbortSignal): Request {
@@ -305,6 +317,7 @@ const CODES: Readonly<Record<string, string>> = {
   ETIMEDOUT: "ERR_CONNECTION_TIMED_OUT",
 };
 
-function codeOf(error: NodeJS.ErrnoException): string {
-  return CODES[error.code ?? ""] ?? "ERR_CONNECTION_FAILED";
+/** What the system does not complain about was wrong with the answer. */
+function codeOf({ code = "" }: NodeJS.ErrnoException): string {
+  return CODES[code] ?? (/^E(?!RR_)/.test(code) ? "ERR_CONNECTION_FAILED" : "ERR_INVALID_RESPONSE");
 }
