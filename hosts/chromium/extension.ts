@@ -48,9 +48,12 @@ export class HostExtension {
       const { tabs } = await open({ left: ${x}, top: ${y} }).catch(() => open({}));
       return (await chrome.debugger.getTargets()).find(({ tabId }) => tabId === tabs[0].id).id;
     `;
-    const id = await this.#run<string>(script, browserContextId);
-    if (first) browser.command("Target.closeTarget", first);
-    return id;
+    try {
+      return await this.#run<string>(script, browserContextId);
+    } finally {
+      // The browser does not survive the end of a storage that still has it.
+      if (first) await browser.send("Target.closeTarget", first).catch(() => {});
+    }
   }
 
   async zoom(pageId: string, factor: number): Promise<void> {

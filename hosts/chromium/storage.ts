@@ -99,6 +99,11 @@ export class ChromiumStorage implements Storage {
   /** What the browser only forgets together with the whole context goes when no page needs that any more. */
   async clear(): Promise<void> {
     const pages = [...this.pages].filter(({ isClosing }) => !isClosing);
+    // A page that is given up while it opens comes up first, and the browser would not survive the loss of its storage.
+    const closing = [...this.pages].filter(({ isClosing }) => isClosing);
+    const closed = Promise.all(
+      closing.map(({ destroyed }) => new Promise<void>((resolve) => destroyed.listen(resolve))),
+    );
     const contexts = [...this.#contexts];
     const isIdle = pages.length === 0 && !this.isKept;
     // The next page gets a new one.
@@ -110,6 +115,7 @@ export class ChromiumStorage implements Storage {
         return session.send("Storage.clearCookies", { browserContextId });
       }
       const dispose = async () => {
+        await closed;
         await session.send("Target.disposeBrowserContext", { browserContextId });
         this.#contextIds.delete(browserContextId);
       };
