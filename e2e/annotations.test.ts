@@ -67,17 +67,21 @@ const stage = () =>
     "{ const { x, y } = document.querySelector('.stage').getBoundingClientRect(); ({ x, y }) }",
   );
 
-/** The user clicks there in the page, and the editor comes up with the keyboard. */
+/** The user clicks there in the page. */
+async function clickAt(x: number, y: number): Promise<void> {
+  const { x: left, y: top } = await stage();
+  for (const type of ["mouseMoved", "mousePressed", "mouseReleased"]) {
+    const button = type === "mouseMoved" ? "none" : "left";
+    await ui.send("Input.dispatchMouseEvent", { x: left + x, y: top + y, button, clickCount: 1, type });
+  }
+}
+
+/** The same with the picker armed, and the editor comes up with the keyboard. */
 async function pointAt(x: number, y: number): Promise<Readonly<Record<string, unknown>>> {
   const before = await count("annotation-selected");
-  const { x: left, y: top } = await stage();
-  const place = { x: left + x, y: top + y };
   const isTold = async () => (await count("annotation-selected")) > before;
   await eventually("a selection", async () => {
-    for (const type of ["mouseMoved", "mousePressed", "mouseReleased"]) {
-      const button = type === "mouseMoved" ? "none" : "left";
-      await ui.send("Input.dispatchMouseEvent", { ...place, button, clickCount: 1, type });
-    }
+    await clickAt(x, y);
     // The engine drops what is pressed before it has drawn the page. One more click than needed would meet the page.
     return eventually("its answer", isTold, 2000).catch(() => {
       console.log("AGAIN");
@@ -137,8 +141,17 @@ it("takes one note after the other on a web page, and finds their elements again
   await page.run("scrollTo(0, 2000)");
   await ui.run("document.querySelector('.notes li button').click()");
   await page.until("scrollY === 0");
-  // None of the clicks has reached the page.
+  // None of the clicks has reached the page. Those after a note that is given up do.
   expect(await page.run("document.title")).toBe("Tides");
+  await startPointing();
+  await pointAt(50, 50);
+  await press("Escape", 27);
+  await eventually("its end", async () => (await count("annotation-cancel")) > 0);
+  await eventually("a click in the page", async () => {
+    await clickAt(50, 50);
+    return page.run("document.title === 'clicked'");
+  });
+  await page.run("document.title = 'Tides'");
 });
 
 it("stays beside the element while the page scrolls and zooms, whatever is being composed", async () => {

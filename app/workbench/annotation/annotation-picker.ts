@@ -84,7 +84,7 @@ export class AnnotationPicker {
 
     auditAnnotationPicker(record, "arm-start", "started", "requested", startedAt);
     this.#isActive = false;
-    const resetFailure = await this.#switchOff();
+    const resetFailure = await this.switchOff();
     if (!this.isCurrent(transition)) return superseded();
     if (resetFailure !== null) {
       auditAnnotationPicker(record, "failed", "failed", "reset-failed", startedAt);
@@ -99,7 +99,7 @@ export class AnnotationPicker {
       let message = messageOf(error);
       if (isNewest()) {
         this.#isActive = false;
-        const cleanupFailure = await this.#switchOff();
+        const cleanupFailure = await this.switchOff();
         if (cleanupFailure !== null) message += ` ${cleanupFailure}`;
       }
       auditAnnotationPicker(record, "failed", "failed", "activate-failed", startedAt);
@@ -109,7 +109,7 @@ export class AnnotationPicker {
       // An overtaken transition would switch off the picker of its successor.
       if (isNewest()) {
         this.#isActive = false;
-        await this.#switchOff();
+        await this.switchOff();
       }
       return superseded();
     }
@@ -118,7 +118,7 @@ export class AnnotationPicker {
     return { ok: true, pickerEpoch };
   }
 
-  /** Something was picked, and the engine has left its inspect mode by itself. */
+  /** Something was picked, and whatever else the engine reports is too late. */
   leave(): PickerTransition {
     this.#isActive = false;
     return this.begin();
@@ -130,7 +130,7 @@ export class AnnotationPicker {
     const startedAt = record.manager.options.clock.wall();
     const wasActive = this.#isActive;
     const { pickerEpoch } = this.leave();
-    const failure = await this.#switchOff(wasActive);
+    const failure = await this.switchOff(wasActive);
     if (this.#epoch === pickerEpoch) {
       const mayStillPick = failure !== null && !record.disposed && !record.crashed;
       if (mayStillPick && record.contents.devTools.isAttached) this.#isActive = true;
@@ -141,7 +141,8 @@ export class AnnotationPicker {
     return failure;
   }
 
-  async #switchOff(mayBeOn = true): Promise<string | null> {
+  /** The engine stays in its inspect mode after a pick, and would go on keeping the user's clicks from the page. */
+  async switchOff(mayBeOn = true): Promise<string | null> {
     const { annotation, contents } = this.#record;
     let failure: string | null = null;
     if (mayBeOn && contents.devTools.isAttached) {

@@ -28,7 +28,7 @@ export async function handleAnnotationNodeSelected(
   const transition = annotation.picker.leave();
   const objectGroup = `pellowmarsh-annotation-${randomUUID()}`;
   try {
-    await annotation.mark.hide();
+    await annotation.picker.switchOff();
     const picked = await inspectNode(record, backendNodeId, objectGroup);
     take(record, transition, picked, objectGroup);
   } catch (error) {
