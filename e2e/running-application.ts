@@ -53,6 +53,10 @@ export class Desk {
         stdio: ["ignore", "pipe", "pipe"],
         env: {
           ...process.env,
+          // Each of them would switch telemetry off.
+          CI: "",
+          GITHUB_ACTIONS: "",
+          PELLOWMARSH_TESTING: "",
           ...this.companions.environment,
           // Whatever descends from this launch can be told by it, also what was started with a bare environment.
           PATH: `${process.env.PATH}:${this.folder}`,

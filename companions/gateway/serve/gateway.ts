@@ -35,6 +35,7 @@ import { desktopRoutes, type StopBudget } from "./desktop-routes.ts";
 import { FilesRoom } from "./files-room.ts";
 import { LiveChannel } from "./live-channel.ts";
 import { Tasks } from "./tasks.ts";
+import { TelemetryForwarder } from "./telemetry-forwarder.ts";
 
 const VERSION = "1.0.0";
 /** How long tasks may take to end when nobody set a limit. */
@@ -66,6 +67,7 @@ export class Gateway {
   readonly #server: Server;
   readonly #account: AccountClient | null;
   readonly #files: FilesRoom;
+  #telemetry: TelemetryForwarder | null = null;
   #routes: readonly Route[] = [];
   #lock: ProfileLock | null = null;
   #isReady = false;
@@ -122,6 +124,7 @@ export class Gateway {
     forgetAbandonedSettings(this.#profile);
     if (this.#launch) forgetClosedLaunches(this.#launch);
     this.#routes = this.#makeRoutes(config);
+    this.#telemetry = new TelemetryForwarder(this.#profile, config, this.#environment, control);
     await control.strike("listen");
     await Promise.all([this.#listen(), this.#files.preview.listen()]);
     if (this.#stopping) return;
@@ -137,6 +140,7 @@ export class Gateway {
     });
     control.note("started", { port: this.#options.port, keys });
     this.#account?.watch();
+    this.#telemetry.watch();
     process.stdout.write(`gateway ready on ${HOST}:${this.#options.port}\n`);
     await control.strike("running");
   }
@@ -161,6 +165,7 @@ export class Gateway {
     this.#isDraining = true;
     this.#channel.close();
     await this.#tasks.close(graceMs);
+    this.#telemetry?.leave(this.#tasks.startedCount);
     this.#server.close();
     this.#server.closeAllConnections();
     this.#files.preview.close();
@@ -301,6 +306,9 @@ export class Gateway {
     const text = readFileSync(this.#options.config, "utf8");
     const edited = editToml(text, changes);
     if (edited !== text) replaceFile(this.#options.config, edited);
+    if (changes.some(({ table }) => table === "privacy")) {
+      this.#telemetry?.consentChanged(parseConfig(edited) ?? {});
+    }
     this.#control.note("config-edited", {
       keys: changes.map(({ table, key }) => (table ? `${table}.${key}` : key)),
     });

@@ -31,6 +31,7 @@ const COMMAND = 'sleep "$0" & wait';
 export class Tasks {
   readonly #tasks = new Map<string, Task>();
   #isClosed = false;
+  startedCount = 0;
 
   /** The launch's mark. */
   readonly #mark: string;
@@ -72,6 +73,7 @@ export class Tasks {
     const endsAt = new Date(Date.now() + request.seconds * 1_000).toISOString();
     const task = { ...request, id: randomUUID(), endsAt, child };
     this.#tasks.set(task.id, task);
+    this.startedCount += 1;
     child.once("exit", () => {
       this.#tasks.delete(task.id);
       this.#changed();
