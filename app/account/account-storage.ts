@@ -3,12 +3,13 @@ import { randomUUID } from "node:crypto";
 import { access, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { atomicWriteFile } from "../core/atomic-write-file.ts";
+import { createPrivateFile } from "../core/create-private-file.ts";
 import { pathIsFile } from "../profile/path-checks.ts";
 import { AccountError, codeOf } from "./account-error.ts";
 import { NO_SESSION } from "./account-state.ts";
 import type { CindervaultAccount } from "./cindervault-account.ts";
 import { LocalAccountStorageError } from "./local-account-secrets.ts";
-import { createPrivateFile, hasCode } from "./private-files.ts";
+import { hasCode } from "./private-files.ts";
 import { emptySavedAccount, parseSavedAccount } from "./saved-account.ts";
 
 /** Says that the stored session was given up, whatever the record says: it is written first. */

@@ -14,8 +14,8 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { createPrivateFile } from "../core/create-private-file.ts";
 import { LocalAccountSecrets } from "./local-account-secrets.ts";
-import { createPrivateFile } from "./private-files.ts";
 
 vi.mock("node:fs", async (original) => {
   const fs = await original<typeof import("node:fs")>();

@@ -1,4 +1,5 @@
 /** Keeps the account still while somebody needs the profile for themselves, and closes it for good at the end. */
+import { unlessAborted } from "../core/unless-aborted.ts";
 import { AccountError } from "./account-error.ts";
 import type { CindervaultAccount } from "./cindervault-account.ts";
 
@@ -83,18 +84,7 @@ export function pauseAccountsForMaintenance(
   return {
     resume,
     async wait(signal) {
-      signal.throwIfAborted();
-      let stopListening = () => {};
-      const aborted = new Promise<never>((_, reject) => {
-        const fail = () => reject(signal.reason);
-        signal.addEventListener("abort", fail);
-        stopListening = () => signal.removeEventListener("abort", fail);
-      });
-      try {
-        await Promise.race([drained, aborted]);
-      } finally {
-        stopListening();
-      }
+      await unlessAborted(signal, drained);
     },
   };
 }

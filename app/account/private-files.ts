@@ -1,16 +1,5 @@
 /** Files that belong to nobody but the user. Whatever another user could have placed or read is refused. */
-import {
-  closeSync,
-  constants,
-  fstatSync,
-  fsyncSync,
-  lstatSync,
-  openSync,
-  readFileSync,
-  rmSync,
-  type Stats,
-  writeFileSync,
-} from "node:fs";
+import { closeSync, constants, fstatSync, lstatSync, openSync, readFileSync, type Stats } from "node:fs";
 
 export function hasCode(error: unknown, code: string): boolean {
   return error instanceof Error && "code" in error && error.code === code;
@@ -56,22 +45,5 @@ export function readPrivateFile(
     return readFileSync(file);
   } finally {
     closeSync(file);
-  }
-}
-
-/** Makes a private file that is not there yet. It is whole on disk, or gone again. */
-export function createPrivateFile(path: string, data: string | Uint8Array): void {
-  const file = openSync(path, "wx", 0o600);
-  try {
-    try {
-      writeFileSync(file, data);
-      fsyncSync(file);
-    } finally {
-      closeSync(file);
-    }
-  } catch (error) {
-    // An empty file would be taken for a damaged one from now on.
-    rmSync(path, { force: true });
-    throw error;
   }
 }

@@ -73,7 +73,7 @@ export class ImportedCredentialSave {
     try {
       if (carriesConsent) {
         await runConsentStep(this.#deps, "pre_commit", () =>
-          telemetry.writeDesktopConsentMirror(profile, config, true),
+          telemetry.writeDesktopConsentMirror(profile, config),
         );
       }
       const inspection = await transaction.preflightDesktopConfigWrite(profile);

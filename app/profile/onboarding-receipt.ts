@@ -7,7 +7,7 @@ export interface DesktopOnboardingReceipt {
 }
 
 /** True for the canonical form with milliseconds alone: formatting the instant must give the same text back. */
-function isUtcTimestamp(value: unknown): value is string {
+export function isUtcTimestamp(value: unknown): value is string {
   if (typeof value !== "string" || !/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/.test(value)) return false;
   const time = Date.parse(value);
   return !Number.isNaN(time) && new Date(time).toISOString() === value;

@@ -140,7 +140,7 @@ export class SettingsSave {
     if (changesTelemetryConsent(payload)) {
       // If the commit fails, nothing may be collected on a consent that the user has just changed.
       await runConsentStep(this.#deps, "pre_commit", () =>
-        telemetry.writeDesktopConsentMirror(profile, config, true),
+        telemetry.writeDesktopConsentMirror(profile, config),
       );
     }
     const draft = { payload, existing, plan, keys, completingOnboarding };

@@ -5,12 +5,8 @@ import type { TelemetryScopeConsent } from "./telemetry-consent.ts";
 
 /** What the settings need of telemetry. No save depends on it. */
 export interface SettingsTelemetry {
-  /** With `failClosed`, nothing is collected until the next synchronisation. */
-  writeDesktopConsentMirror(
-    profile: DesktopProfilePaths,
-    config: string | null,
-    failClosed: boolean,
-  ): Promise<void>;
+  /** Mirrors that nothing may be collected or forwarded until the next synchronisation. */
+  writeDesktopConsentMirror(profile: DesktopProfilePaths, config: string | null): Promise<void>;
   syncDesktopConsentMirror(): Promise<void>;
   prepareOnboardingReceipt(home: string, growth: TelemetryScopeConsent): DesktopOnboardingReceipt | null;
   /** Stops every collection in this process. */

@@ -25,7 +25,8 @@ test.each([
   ['text = """\n[privacy]\nproduct_analytics_enabled = false\nprivacy = 1\n"""', false, true],
   [null, true, false],
 ])("with %j and network reporting off %s, both scopes are on: %s", (text, isDisabled, expected) => {
-  const { reliability, growth } = resolveDesktopTelemetryConsent(text, isDisabled);
+  const consent = parseDesktopTelemetryConsent(text);
+  const { reliability, growth } = resolveDesktopTelemetryConsent(text, isDisabled, consent);
   expect([reliability.enabled, growth.enabled]).toEqual([expected, expected]);
 });
 

@@ -17,19 +17,27 @@ export interface DesktopTelemetryConsent {
   readonly growth: TelemetryScopeConsent;
 }
 
+/** The notice that a grant refers to. One on an older notice does not count. */
+export const CURRENT_NOTICE_VERSION_BY_SCOPE = {
+  reliability: "reliability-v1",
+  growth: "growth-v2",
+} as const;
+
+export type TelemetryScope = keyof typeof CURRENT_NOTICE_VERSION_BY_SCOPE;
+
 const SCOPES = {
   reliability: {
     enabled: "reliability_diagnostics_enabled",
     notice: "reliability_notice_version",
     time: "reliability_consented_at_utc",
-    currentNotice: "reliability-v1",
+    currentNotice: CURRENT_NOTICE_VERSION_BY_SCOPE.reliability,
     payload: "reliabilityDiagnosticsEnabled",
   },
   growth: {
     enabled: "product_analytics_enabled",
     notice: "product_analytics_notice_version",
     time: "product_analytics_consented_at_utc",
-    currentNotice: "growth-v2",
+    currentNotice: CURRENT_NOTICE_VERSION_BY_SCOPE.growth,
     payload: "productAnalyticsEnabled",
   },
 } as const;
@@ -127,7 +135,7 @@ function requiresAuthoritativePrivacyParse(text: string): boolean {
 export function resolveDesktopTelemetryConsent(
   text: string | null,
   networkObservabilityDisabled: boolean,
-  consent: DesktopTelemetryConsent = parseDesktopTelemetryConsent(text),
+  consent: DesktopTelemetryConsent,
 ): DesktopTelemetryConsent {
   const assignments = privacyAssignments(text);
   const isInvalid = Object.values(SCOPES).some((scope) => {

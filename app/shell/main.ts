@@ -15,7 +15,7 @@ import { createOnboarding, createOnboardingFlows } from "../onboarding/onboardin
 import type { Platform } from "../platform/platform.ts";
 import { GatewayRuntimes } from "../profile/gateway-runtime.ts";
 import { createProfile, createSettings } from "../profile/profile.ts";
-import { createTelemetry } from "../telemetry/silent-telemetry.ts";
+import { createTelemetry } from "../telemetry/telemetry.ts";
 import { createUpdates } from "../update/updates.ts";
 import { createWorkbench } from "../workbench/workbench.ts";
 import { desktopControlUiBasePath } from "./control-ui-base-path.ts";

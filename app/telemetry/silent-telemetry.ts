@@ -1,5 +1,5 @@
 import { systemClock } from "../core/clock.ts";
-import type { Leaving } from "../core/leaving.ts";
+import type { DesktopProfilePaths } from "../core/profile-paths.ts";
 import { monitoredFetch } from "./monitored-fetch.ts";
 import type { DesktopUpdateResultInput, GrowthProfileInspection, TelemetryPause } from "./reports.ts";
 
@@ -43,7 +43,7 @@ export class SilentTelemetry {
 
   /** Nothing is mirrored for the gateway while there is no telemetry to forward. */
   async syncDesktopConsentMirror(): Promise<void> {}
-  async writeDesktopConsentMirror(): Promise<void> {}
+  async writeDesktopConsentMirror(_profile: DesktopProfilePaths, _config: string | null): Promise<void> {}
   /** For whoever replaces or deletes the profile. The next synchronisation after the pause goes on. */
   pauseForMaintenance(): TelemetryPause {
     return { wait: async (signal) => signal.throwIfAborted(), resume() {} };
@@ -54,11 +54,4 @@ export class SilentTelemetry {
     return null;
   }
   recordOnboardingCompleted(): void {}
-}
-
-/** Made before every other room, so that its session ends first. */
-export function createTelemetry({ leaving }: { readonly leaving: Leaving }): SilentTelemetry {
-  const telemetry = new SilentTelemetry();
-  leaving.join({ id: "telemetry", leave: () => telemetry.finishSession() });
-  return telemetry;
 }
