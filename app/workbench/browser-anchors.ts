@@ -17,7 +17,7 @@ export function invalidateBrowserAnchors(record: NativeWorkbenchSurfaceRecord): 
   record.browserAnchors.clear();
 }
 
-export interface IsolatedDocumentRoot {
+interface IsolatedDocumentRoot {
   readonly rootObjectId: string;
   readonly executionContextId: number;
 }

@@ -7,7 +7,7 @@ const PROBE_TIMEOUT_MS = 2000;
 const RELOAD_TIMEOUT_MS = 3000;
 const RELOAD_POLL_MS = 20;
 
-export interface RevisionCheck {
+interface RevisionCheck {
   /** Nobody waits for it: it keeps the document when anything fails, or when somebody works in it. */
   readonly background: boolean;
   /** Throws when the request that wants to know has ended. */
