@@ -120,21 +120,23 @@ it("gets the files that it clicks for, also those that a popup brings, and the u
   expect(await surfaces.all("download")).toEqual([]);
 });
 
-it("points at a picture of the page once the user sees it", async () => {
+it("points at a picture of the page once the user sees it, also when the user has zoomed it", async () => {
   const { look, surfaceId, targetRef } = await open("/hands");
-  const aim = async () => {
+  const click = async (zoomFactor = 1) => {
     const { image, observationId } = await look();
-    return { observationId, imageId: image?.imageId, x: 350, y: 285 };
-  };
-  const click = async () => {
-    const actions = [{ action: "click", ...(await aim()) }];
+    const point = { x: Math.round(350 * zoomFactor), y: Math.round(285 * zoomFactor) };
+    const actions = [{ action: "click", observationId, imageId: image?.imageId, ...point }];
     return (await ask("browser_batch", { targetRef, actions })).structuredContent;
   };
   expect(await click()).toMatchObject({ code: "VISUAL_TARGET_HIDDEN", outcome: "not_started" });
   const rect = { x: 500, y: 100, width: 480, height: 400, visible: true };
   await surfaces.call("setWorkbenchSurfaceRect", { surfaceId, ...rect });
-  expect(await click()).toMatchObject({ execution: { state: "completed" } });
-  expect((await look()).text).toContain("on the square");
+  for (const zoomFactor of [1, 1.1]) {
+    const zoom = { version: 4, surfaceId, action: "zoom", zoomFactor };
+    await surfaces.call("navigateWorkbenchSurface", zoom);
+    expect(await click(zoomFactor)).toMatchObject({ execution: { state: "completed" } });
+    expect((await look()).text.match(/on the square/g)).toHaveLength(zoomFactor === 1 ? 3 : 6);
+  }
 });
 
 it("stays on a page when it decides to, and is told so at once", async () => {

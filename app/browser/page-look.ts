@@ -1,15 +1,23 @@
 import type { Page as ClientPage } from "playwright-core";
+import type { Bounds } from "../platform/events.ts";
+import type { Page } from "../platform/pages.ts";
 import type { BrowserPageDriver } from "./browser-page-driver.ts";
 import { DesktopBrowserError } from "./desktop-browser-error.ts";
 import { ACTION_TIMEOUT_MS } from "./driver-connection.ts";
 import { observeViewport } from "./in-page.js";
 import type { BrowserPageViewport, BrowserScreenshot } from "./page-driver.ts";
-import { callInPage, runPageScript } from "./page-script.ts";
+import { pictureOf } from "./page-picture.ts";
+import { callInPage, runPageScript, settledWithin } from "./page-script.ts";
 
 /** What the page looks like now, and whether it still looks as it did. */
 
 const MAX_SCREENSHOT_BYTES = 5 * 1024 * 1024;
 const CURSOR_ID = "__pellowmarsh-browser-pointer";
+const PAINT_MS = 200;
+const TWO_FRAMES_PAINTED = `new Promise((done) => {
+  const next = (left) => (left ? requestAnimationFrame(() => next(left - 1)) : done());
+  next(3);
+})`;
 const VIEWPORT_CODE = callInPage(observeViewport, CURSOR_ID);
 
 /** The last screenshot, with what it was taken of. */
@@ -26,10 +34,13 @@ export interface BrowserLatestVisual {
 
 export async function viewportOf(driver: BrowserPageDriver): Promise<BrowserPageViewport> {
   const seen = await runPageScript(driver, VIEWPORT_CODE, 1005, ACTION_TIMEOUT_MS);
-  const { contents } = driver;
-  const bounds = contents.window?.views.find(({ page }) => page === contents)?.bounds;
+  const bounds = boundsOf(driver.contents);
   const surface = bounds && { surfaceWidth: bounds.width, surfaceHeight: bounds.height };
   return { ...(seen as unknown as BrowserPageViewport), ...surface };
+}
+
+function boundsOf(contents: Page): Bounds | undefined {
+  return contents.window?.views.find(({ page }) => page === contents)?.bounds;
 }
 
 export type ViewportChange = "viewport_changed" | "scroll_changed";
@@ -58,15 +69,19 @@ export function isSurfaceVisible({ contents, pointerVisible }: BrowserPageDriver
   );
 }
 
-/** Without the agent's cursor, one pixel of the image for each of the page's own. */
+/** The view as the user sees it, but without the agent's cursor. The client's own way would lay a zoomed page out anew. */
 export async function captureScreenshot(
   driver: BrowserPageDriver,
   page: ClientPage,
 ): Promise<BrowserScreenshot> {
-  const { invalidationEpoch } = driver;
-  const png = await driver.pointer.pauseForScreenshot(() =>
-    page.screenshot({ type: "png", scale: "css", caret: "initial", timeout: ACTION_TIMEOUT_MS }),
-  );
+  const { clock, contents, invalidationEpoch, pointer } = driver;
+  const picture = await pointer.pauseForScreenshot(async () => {
+    // The engine copies what it has painted last.
+    await settledWithin(clock, PAINT_MS, page.evaluate(TWO_FRAMES_PAINTED));
+    const send = (method: string, parameters: object) => contents.devTools.send(method, parameters);
+    return pictureOf(contents, send, boundsOf(contents));
+  });
+  const png = Buffer.from(picture.png);
   if (driver.invalidationEpoch !== invalidationEpoch) {
     throw new DesktopBrowserError("PAGE_CHANGED", "The page changed during capture.");
   }

@@ -1,5 +1,5 @@
 import type { DevToolsChannel } from "./devtools.ts";
-import type { Happening, Plain, Refusable } from "./events.ts";
+import type { Happening, Plain, Refusable, Size } from "./events.ts";
 import type { Port } from "./ports.ts";
 import type { Storage } from "./storage.ts";
 import type { View } from "./views.ts";
@@ -191,8 +191,11 @@ export interface Page {
   copyImageAt(x: number, y: number): void;
   /** No UDP past the proxy. */
   limitWebRtc(): void;
-  /** A hidden view stays hidden, and may give the last picture that it has shown. */
-  capture(): Promise<Picture>;
+  /**
+   * A hidden view stays hidden, and may give the last picture that it has shown. A dense display has more pixels than the view is
+   * wide; with a size, the released host makes the picture as small as that.
+   */
+  capture(size?: Size): Promise<Picture>;
   throttlesInBackground: boolean;
   /**
    * Closes the host's window of an alert, confirm or prompt without choosing. False when that is not safe here; the

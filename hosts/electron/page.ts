@@ -1,6 +1,6 @@
 import { dialog, type WebContents, type WebPreferences } from "electron";
 import { Signal } from "../../app/core/signal.ts";
-import type { Plain } from "../../app/platform/events.ts";
+import type { Plain, Size } from "../../app/platform/events.ts";
 import type { Frame, Page, PageQuestion, Picture, PopupRequest } from "../../app/platform/pages.ts";
 import type { Port } from "../../app/platform/ports.ts";
 import { goneError } from "../common/gone.ts";
@@ -209,14 +209,15 @@ export class ElectronPage extends PageSignals implements Page {
     this.#live?.setWebRTCIPHandlingPolicy("disable_non_proxied_udp");
   }
 
-  async capture(): Promise<Picture> {
+  async capture(size?: Size): Promise<Picture> {
     const contents = this.#requireLife();
     // It fails as long as there is no picture.
-    const image = await contents.capturePage(undefined, { stayHidden: true }).catch(() => null);
+    const taken = await contents.capturePage(undefined, { stayHidden: true }).catch(() => null);
     if (this.isDestroyed) throw goneError("page");
-    return image
-      ? { png: image.toPNG(), ...image.getSize() }
-      : { png: new Uint8Array(), width: 0, height: 0 };
+    if (!taken) return { png: new Uint8Array(), width: 0, height: 0 };
+    const isLarger = size !== undefined && taken.getSize().width > size.width;
+    const image = isLarger ? taken.resize({ width: size.width, height: size.height }) : taken;
+    return { png: image.toPNG(), ...image.getSize() };
   }
 
   closeNativeDialog(): boolean {
