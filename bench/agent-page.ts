@@ -67,7 +67,12 @@ async function agent(name: string) {
   const contents = await open(name);
   const { createPageDriver } = createBrowserCompanions(systemClock);
   const driver = createPageDriver({ contents, isVisible: () => false, hostPrompt: null });
-  const run: BrowserRun = { generation: 0, assertCurrent: () => {}, signal: new AbortController().signal };
+  const run: BrowserRun = {
+    generation: 0,
+    presentGeneration: () => 0,
+    assertCurrent: () => {},
+    signal: new AbortController().signal,
+  };
   let ref = "";
   return {
     async look() {

@@ -1,21 +1,23 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Services } from "../companions/services/testing.ts";
 import { connectedUi } from "./control-ui.ts";
-import { type DevToolsPage, eventually } from "./devtools-page.ts";
-import { Desk } from "./running-application.ts";
+import { DevToolsPage, eventually } from "./devtools-page.ts";
+import { Desk, type RunningApplication } from "./running-application.ts";
 import { Surfaces } from "./surfaces.ts";
 
 /** What the agent does in a page, one call after the other: through the gateway, the shell's endpoint, and a real browser. */
 
 let desk: Desk;
 let services: Services;
+let application: RunningApplication;
 let ui: DevToolsPage;
 let surfaces: Surfaces;
 
 beforeAll(async () => {
   desk = new Desk();
   services = await desk.startServices();
-  ui = await connectedUi(await desk.launch());
+  application = await desk.launch();
+  ui = await connectedUi(application);
   surfaces = await Surfaces.of(ui);
 });
 afterAll(async () => {
@@ -137,6 +139,25 @@ it("points at a picture of the page once the user sees it, also when the user ha
     expect(await click(zoomFactor)).toMatchObject({ execution: { state: "completed" } });
     expect((await look()).text.match(/on the square/g)).toHaveLength(zoomFactor === 1 ? 3 : 6);
   }
+});
+
+it("goes on while a page writes its state into the address, and knows the elements that it sees then", async () => {
+  const tab = await open("/frame");
+  const page = await DevToolsPage.find(application.port + 1, /\/frame$/);
+  const step = (where: string) => `history.pushState(null, null, '?' + ${where})`;
+  await page.run(`document.body.innerHTML = \`<div style="height: 3000px"></div>
+    <input aria-label="One" oninput="${step("this.value")}"><input aria-label="Two" oninput="${step("this.value")}">
+    <button onclick="${step("'next'")}; this.textContent = 'Next'">Send</button>\``);
+  await tab.look();
+  const actions = [
+    { action: "fill", ref: tab.refOf("One"), text: "1" },
+    { action: "fill", ref: tab.refOf("Two"), text: "2" },
+    { action: "click", ref: tab.refOf("Send") },
+  ];
+  const { structuredContent: done } = await call("browser_batch", { targetRef: tab.targetRef, actions });
+  expect(done.execution).toMatchObject({ state: "completed" });
+  const { ref } = done.observation.refs.find(({ name }) => name === "Next") ?? {};
+  await call("browser_act", { targetRef: tab.targetRef, action: "click", ref });
 });
 
 it("stays on a page when it decides to, and is told so at once", async () => {

@@ -7,7 +7,7 @@ import {
 import type { BrowserPageDriver } from "./browser-page-driver.ts";
 import type { BrowserRequestOf } from "./browser-request.ts";
 import { DesktopBrowserError } from "./desktop-browser-error.ts";
-import type { BrowserDialogResult, BrowserPendingDialog, BrowserRun } from "./page-driver.ts";
+import type { BrowserDialogResult, BrowserGuard, BrowserPendingDialog } from "./page-driver.ts";
 import { answerNativeDialog, manualDialog, type Parameters } from "./renderer-transport.ts";
 
 /** The page's dialogs, from the host's prompt and from the protocol. They wait until somebody decides: nobody answers by default. */
@@ -92,7 +92,7 @@ export function waitForPendingDialog(
 export async function handleDialog(
   driver: BrowserPageDriver,
   request: BrowserRequestOf<"dialog">,
-  run: Omit<BrowserRun, "generation">,
+  run: BrowserGuard,
 ): Promise<BrowserDialogResult> {
   run.assertCurrent();
   if (run.signal.aborted) throw new DesktopBrowserError("TIMEOUT", "The dialog response was cancelled.");
@@ -135,7 +135,7 @@ function answerHostPrompt(
   driver: BrowserPageDriver,
   { accept, promptText }: BrowserRequestOf<"dialog">,
   { defaultValue, documentEpoch, id }: BrowserPendingDialog,
-  { assertCurrent, signal }: Omit<BrowserRun, "generation">,
+  { assertCurrent, signal }: BrowserGuard,
 ): void {
   assertCurrent();
   if (signal.aborted || driver.documentEpoch !== documentEpoch) throw changedDialog();
@@ -149,7 +149,7 @@ async function answerDialog(
   driver: BrowserPageDriver,
   { accept, promptText }: BrowserRequestOf<"dialog">,
   { documentEpoch, id }: BrowserPendingDialog,
-  { assertCurrent, signal }: Omit<BrowserRun, "generation">,
+  { assertCurrent, signal }: BrowserGuard,
 ): Promise<void> {
   const { dialog, transport } = driver;
   if (dialog?.state.id !== id) throw changedDialog();

@@ -10,16 +10,16 @@ import { act } from "./page-actions.ts";
 import { runBatch } from "./page-batch.ts";
 import type {
   BrowserFileChooserState,
+  BrowserGuard,
   BrowserPendingDialog,
   BrowserPointer,
   BrowserPromptHost,
-  BrowserRun,
   BrowserState,
   BrowserPageDriver as Driver,
   PageDriverParts,
 } from "./page-driver.ts";
 import { type BrowserLatestVisual, captureScreenshot } from "./page-look.ts";
-import { observe, takeSnapshot } from "./page-observation.ts";
+import { observe, snapshot } from "./page-observation.ts";
 import { readText } from "./page-text.ts";
 import type { RendererTransport } from "./renderer-transport.ts";
 
@@ -107,13 +107,13 @@ export class BrowserPageDriver implements Driver {
     return connect(this);
   }
 
-  run<T>(run: Omit<BrowserRun, "generation">, work: (page: ClientPage) => Promise<T>): Promise<T> {
+  run<T>(run: BrowserGuard, work: (page: ClientPage) => Promise<T>): Promise<T> {
     return runOnPage(this, run, work);
   }
 
   initialize: Driver["initialize"] = (run) => this.run(run, async () => {});
   observe: Driver["observe"] = (run, mode) => observe(this, run, mode);
-  snapshot: Driver["snapshot"] = (run) => this.run(run, () => takeSnapshot(this, run));
+  snapshot: Driver["snapshot"] = (run) => snapshot(this, run);
   screenshot: Driver["screenshot"] = (run) => this.run(run, (page) => captureScreenshot(this, page));
   readText: Driver["readText"] = (request, run) => readText(this, request, run);
   act: Driver["act"] = (request, run) => act(this, request, run);

@@ -4,7 +4,7 @@ import { messageOf } from "../core/message-of.ts";
 import { forgetDialog, openedDialog } from "./agent-dialogs.ts";
 import type { BrowserPageDriver } from "./browser-page-driver.ts";
 import { DesktopBrowserError } from "./desktop-browser-error.ts";
-import type { BrowserRun, CurrentCheck } from "./page-driver.ts";
+import type { BrowserGuard, CurrentCheck } from "./page-driver.ts";
 import { RendererTransport } from "./renderer-transport.ts";
 
 /** The client's own waiting for elements, and everything else that it does in one go. */
@@ -35,6 +35,11 @@ async function attach(driver: BrowserPageDriver): Promise<ClientPage> {
   transport.onDialogClosed = (sessionId) => {
     if (sessionId === driver.dialog?.sessionId) forgetDialog(driver);
   };
+  transport.onDocument = () => {
+    driver.documentEpoch++;
+    driver.fileChooser = null;
+    void transport.releaseMouseButtons();
+  };
   try {
     await transport.initialize();
     requireLife(driver);
@@ -51,12 +56,6 @@ async function attach(driver: BrowserPageDriver): Promise<ClientPage> {
     const [page, ...others] = client.contexts().flatMap((context) => context.pages());
     if (!page || others.length) throw new Error("Expected exactly one authorized renderer.");
     page.setDefaultTimeout(ACTION_TIMEOUT_MS);
-    page.on("framenavigated", (frame) => {
-      if (frame !== page.mainFrame()) return;
-      driver.documentEpoch++;
-      driver.fileChooser = null;
-      void transport.releaseMouseButtons();
-    });
     // The client holds a crashed page for dead, also when it has been loaded again.
     page.on("crash", () => transport.close());
     driver.page = page;
@@ -92,7 +91,7 @@ export async function disconnect(driver: BrowserPageDriver): Promise<void> {
  */
 export async function runOnPage<T>(
   driver: BrowserPageDriver,
-  { assertCurrent, signal }: Omit<BrowserRun, "generation">,
+  { assertCurrent, signal }: BrowserGuard,
   work: (page: ClientPage) => Promise<T>,
 ): Promise<T> {
   const { contents } = driver;

@@ -8,11 +8,18 @@ import type { BrowserRequestOf, BrowserScrollDirection, DesktopBrowserRequest } 
 export type CurrentCheck = () => void;
 
 /** Under what every operation on the page runs. */
-export interface BrowserRun {
-  /** Of the tab's documents when the request began. References and screenshots are good for one generation only. */
-  readonly generation: number;
+export interface BrowserGuard {
   readonly assertCurrent: CurrentCheck;
   readonly signal: AbortSignal;
+}
+
+export interface BrowserRun extends BrowserGuard {
+  /**
+   * Of the tab's documents when the request began. References and screenshots are good for one generation only, which a step within
+   * the document ends too: another record may stand behind the same button. What has begun goes on meanwhile.
+   */
+  readonly generation: number;
+  presentGeneration(): number;
 }
 
 export interface BrowserPendingDialog {
@@ -228,7 +235,7 @@ export interface BrowserPageDriver {
   readonly pendingFileChooser: BrowserFileChooserState | null;
 
   /** Connects now, so that no dialog of a page that still loads is missed. */
-  initialize(run: Omit<BrowserRun, "generation">): Promise<void>;
+  initialize(run: BrowserGuard): Promise<void>;
   observe(
     run: BrowserRun,
     mode?: DesktopBrowserRequest["observationMode"],
@@ -245,10 +252,7 @@ export interface BrowserPageDriver {
   screenshot(run: BrowserRun): Promise<BrowserScreenshot>;
   /** Every action but "download", which is a click for the driver. */
   act(request: BrowserRequestOf<"act">, run: BrowserRun): Promise<BrowserActionResult>;
-  handleDialog(
-    request: BrowserRequestOf<"dialog">,
-    run: Omit<BrowserRun, "generation">,
-  ): Promise<BrowserDialogResult>;
+  handleDialog(request: BrowserRequestOf<"dialog">, run: BrowserGuard): Promise<BrowserDialogResult>;
 
   /** Completes when a page dialog is open; fails when the signal aborts. */
   waitForPendingDialog(signal: AbortSignal): Promise<BrowserPendingDialog>;

@@ -74,8 +74,10 @@ function look(
   return driver.run(run, async (page) => {
     const { documentEpoch } = driver;
     const before = await viewportOf(driver);
+    // By now the shell has heard of whatever the last action has changed.
+    const generation = run.presentGeneration();
     // Both are of the same moment, as far as the page stands still between the two looks at its viewport.
-    const snapshot = takeSnapshot(driver, run);
+    const snapshot = takeSnapshot(driver, generation);
     const { invalidationEpoch } = driver;
     const picture = mode === "dom" ? null : await takePicture(driver, page, run, snapshot);
     const { refs, text, truncated } = await snapshot;
@@ -85,6 +87,7 @@ function look(
       driver.documentEpoch === documentEpoch &&
       // A reference that has ended meanwhile would only mislead.
       driver.invalidationEpoch === invalidationEpoch &&
+      run.presentGeneration() === generation &&
       sameViewport(before, viewport);
     const observationId = `observation-${randomUUID()}`;
     const image = isConsistent && picture && "dataBase64" in picture ? picture : null;
@@ -93,7 +96,7 @@ function look(
       observationId,
       imageId,
       documentEpoch,
-      generation: run.generation,
+      generation,
       viewport,
       imageWidth: image.width,
       imageHeight: image.height,
@@ -153,14 +156,27 @@ interface SeenFrame {
   readonly elements: JSHandle;
 }
 
+/** The text and its references alone. */
+export function snapshot(driver: BrowserPageDriver, run: BrowserRun): Promise<BrowserSnapshot> {
+  return driver.run(run, async () => {
+    const generation = run.presentGeneration();
+    const taken = await takeSnapshot(driver, generation);
+    if (run.presentGeneration() !== generation) throw changedDuringInspection();
+    return taken;
+  });
+}
+
+function changedDuringInspection(): DesktopBrowserError {
+  const message = "The page changed during inspection. Request a new snapshot.";
+  return new DesktopBrowserError("PAGE_CHANGED", message);
+}
+
 /** Every earlier reference ends. All frames are looked at in one go; those with an open dialog come first. */
-export async function takeSnapshot(driver: BrowserPageDriver, run: BrowserRun): Promise<BrowserSnapshot> {
+async function takeSnapshot(driver: BrowserPageDriver, generation: number): Promise<BrowserSnapshot> {
   driver.invalidate();
   const { invalidationEpoch, page } = driver;
   const requireSamePage = () => {
-    if (driver.invalidationEpoch === invalidationEpoch) return;
-    const message = "The page changed during inspection. Request a new snapshot.";
-    throw new DesktopBrowserError("PAGE_CHANGED", message);
+    if (driver.invalidationEpoch !== invalidationEpoch) throw changedDuringInspection();
   };
   const frames = page?.frames() ?? [];
   const mainFrame = page?.mainFrame();
@@ -200,7 +216,7 @@ export async function takeSnapshot(driver: BrowserPageDriver, run: BrowserRun): 
     truncated ||= look.truncated || descriptions.length > room;
     descriptions.slice(0, room).forEach((description, index) => {
       const ref = `e-${randomUUID()}`;
-      driver.anchors.set(ref, { generation: run.generation, elements, index });
+      driver.anchors.set(ref, { generation, elements, index });
       refs.push({
         ref,
         ...description,

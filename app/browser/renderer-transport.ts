@@ -38,6 +38,8 @@ export class RendererTransport {
   mouseMotion: ((parameters: Parameters, send: SendMouse) => Promise<unknown>) | null = null;
   /** Told of what the page has accepted. */
   onMouseInput: ((parameters: Parameters) => unknown) | null = null;
+  /** The page has another document. The client doesn't tell that from a step within the same one. */
+  onDocument: () => void = () => {};
   onDialogOpening: (parameters: Parameters, sessionId: string) => void = () => {};
   onDialogClosed: (sessionId: string) => void = () => {};
 
@@ -212,6 +214,8 @@ export class RendererTransport {
     if (method === "Page.javascriptDialogOpening") return this.onDialogOpening(params, sessionId);
     if (method === "Page.javascriptDialogClosed") return this.onDialogClosed(sessionId);
     if (method === "Page.fileChooserOpened") this.fileChoosers++;
+    const isDocument = method === "Page.frameNavigated" && isPage && !recordOf(params.frame)?.parentId;
+    if (isDocument) this.onDocument();
     const child = String(params.sessionId);
     if (method === "Target.attachedToTarget") {
       const type = recordOf(params.targetInfo)?.type;

@@ -97,7 +97,12 @@ export class AgentTab {
   }
 
   run(signal: AbortSignal = AbortSignal.timeout(20_000)): BrowserRun {
-    return { generation: this.generation, assertCurrent: () => {}, signal };
+    return {
+      generation: this.generation,
+      presentGeneration: () => this.generation,
+      assertCurrent: () => {},
+      signal,
+    };
   }
 
   async look(mode?: "dom"): Promise<SeenPage> {

@@ -40,7 +40,7 @@ export function navigationStarted(
     record.browserRuntimeException = false;
     record.reports.beginAnew();
   }
-  documentChanged(record);
+  documentChanged(record, sameDocument);
 }
 
 function leaveDocument(record: NativeWorkbenchSurfaceRecord, url: string): void {
@@ -59,10 +59,13 @@ function leaveDocument(record: NativeWorkbenchSurfaceRecord, url: string): void 
   owner?.supersede();
 }
 
-/** Whatever was known of the document's elements is no longer good. */
-function documentChanged(record: NativeWorkbenchSurfaceRecord): void {
+/**
+ * Whatever was known of the document's elements is no longer good. Many pages write their state into their address, though, and what
+ * the agent is doing there goes on.
+ */
+function documentChanged(record: NativeWorkbenchSurfaceRecord, sameDocument: boolean): void {
   record.annotationDocumentGeneration += 1;
-  invalidateBrowserAnchors(record);
+  if (!sameDocument) invalidateBrowserAnchors(record);
   record.annotation.cancel("surface-navigation");
 }
 
@@ -130,7 +133,7 @@ export function navigatedInPage(
   if (record.version > 1) {
     const address = record.kind === "url-preview" ? normalizeBrowserNavigationUrl(url) : null;
     if (address !== null) record.documentUrl = address;
-    documentChanged(record);
+    documentChanged(record, true);
   }
   manager.emitNavigationState(record);
 }

@@ -127,7 +127,12 @@ class ToolExecution {
 
   get #run(): BrowserRun {
     const { annotationDocumentGeneration: generation } = this.#record;
-    return { generation, assertCurrent: this.#assertCurrent, signal: this.#signal };
+    return {
+      generation,
+      presentGeneration: () => this.#record.annotationDocumentGeneration,
+      assertCurrent: this.#assertCurrent,
+      signal: this.#signal,
+    };
   }
 
   async #driver(): Promise<BrowserPageDriver> {
