@@ -102,14 +102,17 @@ describe("an observation", () => {
     expect(observation).toMatchObject({ consistency: "changed", refs: [], imageStatus: "unavailable" });
   });
 
-  it("works in a tab that nobody sees, and leaves it asleep", async () => {
-    const tab = await browser.open(`<button onclick="this.textContent = 'Done'">Go</button>`, {
-      isVisible: false,
-    });
+  it("works in a tab that nobody sees, and leaves it asleep with its lists open", async () => {
+    const tab = await browser.open(
+      `<input aria-label="City" onclick="cities.hidden = false" onblur="cities.hidden = true">
+       <button id="cities" hidden onmousedown="event.preventDefault()" onclick="this.textContent = 'Done'">Bonn</button>`,
+      { isVisible: false },
+    );
     expect(tab.view.page.throttlesInBackground).toBe(true);
     const seen = await tab.look();
     expect(seen.result.observation.imageStatus).toBe("available");
-    await tab.act({ action: "click", ref: seen.ref("Go") });
+    await tab.act({ action: "click", ref: seen.ref("City") });
+    await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Bonn") });
     expect((await tab.look("dom")).text).toContain("Done");
     expect(tab.view.page.throttlesInBackground).toBe(true);
   });

@@ -2,6 +2,9 @@ import type { Size } from "../../app/platform/events.ts";
 import type { Browser } from "./browser.ts";
 import type { PageTarget } from "./page-target.ts";
 
+/** So long a page that was awake still believes that it has the focus: menus and lists close when they lose it. */
+const FOCUS_TIME_MS = 30_000;
+
 /**
  * The browser's window behind a view: up while the view is shown, kept awake or has its picture taken, else minimised. A page
  * that another one has opened may be a tab in the same window, which then belongs to the one that is up.
@@ -14,6 +17,7 @@ export class ViewWindow {
   /** The browser opens every window. */
   #isUp = true;
   #staysAwake = false;
+  #focusTimer: NodeJS.Timeout | null = null;
   #hasKeyboard = false;
   #isActive = false;
   #fillsScreen = false;
@@ -44,8 +48,17 @@ export class ViewWindow {
   }
 
   set staysAwake(staysAwake: boolean) {
+    if (this.#staysAwake && !staysAwake) this.#keepFocus();
     this.#staysAwake = staysAwake;
     this.#arrange();
+  }
+
+  #keepFocus(): void {
+    clearTimeout(this.#focusTimer ?? undefined);
+    this.#focusTimer = setTimeout(() => {
+      this.#focusTimer = null;
+      this.#arrange();
+    }, FOCUS_TIME_MS).unref();
   }
 
   /** The page has the whole screen. That of this browser has a size of its own, which means nothing to the view. */
@@ -79,7 +92,8 @@ export class ViewWindow {
       if (isUp) windowsUp.set(this, windowId);
       this.#isBehind = other !== undefined;
       // Behind another tab, only a page that believes it has the focus is painted.
-      this.#activate(this.#hasKeyboard || this.#staysAwake || (this.#pictures > 0 && other !== undefined));
+      const isInUse = this.#hasKeyboard || this.#staysAwake || this.#focusTimer !== null;
+      this.#activate(isInUse || (this.#pictures > 0 && other !== undefined));
       if (isUp && !wasUp && !other) this.#target.command("Page.bringToFront");
       const windowState = isUp ? "normal" : "minimized";
       const { width, height } = isUp || !other ? this.#size : other.#size;
