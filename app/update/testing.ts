@@ -3,7 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, vi } from "vitest";
+import { setTimeout as sleep } from "node:timers/promises";
 import { Control, ControlDirectory } from "../../companions/common/control.ts";
 import { respond } from "../../companions/common/http.ts";
 import type { Release } from "../../companions/services/releases/packages.ts";
@@ -102,8 +102,8 @@ export interface TestUpdatesOptions extends MemoryOptions {
 
 /** The room of updates on a desktop in memory, with real releases and a real disk. */
 export class TestUpdates {
-  readonly folder = mkdtempSync(join(tmpdir(), "updates-"));
-  readonly releases = new ReleaseServer(this.folder);
+  readonly folder: string;
+  readonly releases: ReleaseServer;
   readonly windows = new TestWindows();
   readonly published: DesktopUpdateSnapshot[] = [];
   readonly reports: DesktopUpdateResultInput[] = [];
@@ -111,6 +111,12 @@ export class TestUpdates {
   host!: MemoryHost;
   ground!: Ground;
   updates!: Updates;
+  readonly #started: Updates[] = [];
+
+  constructor(folder = mkdtempSync(join(tmpdir(), "updates-"))) {
+    this.folder = folder;
+    this.releases = new ReleaseServer(folder);
+  }
 
   async start(options: TestUpdatesOptions = {}): Promise<void> {
     if (!this.releases.address) await this.releases.start();
@@ -143,6 +149,7 @@ export class TestUpdates {
       openOrResumeDesktopApp: async () => {},
       ...({} as Pick<UpdateRooms, "accounts" | "gateway" | "leaving">),
     });
+    this.#started.push(this.updates);
   }
 
   /** What a page that may ask gets. */
@@ -154,8 +161,11 @@ export class TestUpdates {
     return this.updates.handlers.checkForUpdates.refused();
   }
 
-  until(status: DesktopUpdateStatus): Promise<void> {
-    return vi.waitFor(() => expect(this.state.status).toBe(status), { timeout: 20_000, interval: 5 });
+  /** Fails after 20 seconds. */
+  async until(status: DesktopUpdateStatus): Promise<void> {
+    for (const deadline = performance.now() + 20_000; this.state.status !== status; await sleep(5)) {
+      if (performance.now() > deadline) throw new Error(`Still ${this.state.status}, not ${status}.`);
+    }
   }
 
   /** What the desktop's log says of this. */
@@ -166,6 +176,8 @@ export class TestUpdates {
   }
 
   async clear(): Promise<void> {
+    // Completes after whatever else is being written.
+    for (const { handlers } of this.#started) await handlers.dismissUpdate.handle();
     await this.releases.end();
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
   }

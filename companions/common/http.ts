@@ -159,8 +159,8 @@ function send(response: ServerResponse, answer: Answer, isHead: boolean, isCut: 
     }
     body.once("error", () => response.destroy());
     response.once("close", () => body.destroy());
-    if (isCut) body.once("data", () => setImmediate(() => response.destroy()));
-    body.pipe(response);
+    if (isCut) body.once("data", (piece) => response.write(piece, () => response.destroy()));
+    else body.pipe(response);
     return;
   }
   const bytes = Buffer.from(body);
