@@ -28,6 +28,7 @@ const surfaces = new NativeWorkbenchSurfaceManager({
   forceArtifactPreviewsOffline: false,
   getPrivilegedGatewayUrl: () => null,
   browser: createBrowserCompanions(systemClock),
+  isLeaving: () => false,
   getWindow: () => window,
   emit: () => {},
 });

@@ -70,6 +70,12 @@ it("asks before it ends a running task or an open page, and then ends all of it"
 
   await quit(page);
   const second = await question(application);
+  // The agent goes on while the user decides, and has no say in it.
+  const opened = await page.run(`fetch("/api/companion/browse", {
+    method: "POST",
+    body: JSON.stringify({ sessionKey: "chat", tool: "browser_open", arguments: { url: "about:blank" } }),
+  }).then((answer) => answer.json())`);
+  expect(opened).toMatchObject({ structuredContent: { targetRef: expect.any(String) } });
   await press(second, "Tab");
   expect(await second.run("document.activeElement.innerText")).toBe("Quit");
   await press(second, "Enter");

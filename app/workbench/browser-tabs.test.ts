@@ -1,6 +1,6 @@
-import { beforeEach, describe, expect, it, test } from "vitest";
+import { beforeEach, describe, expect, it, test, vi } from "vitest";
 import type { MemoryPage } from "../../hosts/memory/page.ts";
-import type { UnloadQuestion } from "../platform/pages.ts";
+import type { UnloadQuestion, WindowRequest } from "../platform/pages.ts";
 import { SITE, settle, TestWorkbench } from "./testing.ts";
 
 let bench: TestWorkbench;
@@ -236,48 +236,58 @@ describe("closing all tabs", () => {
     };
     bench.page("first").wantsToStay = true;
     const closing = [bench.manager.closeBrowserTabs(), bench.manager.closeBrowserTabs()];
-    expect(await bench.manager.closeBrowserTabs({ confirm: async () => true })).toBe(false);
-    expect(await Promise.all(closing)).toEqual([true, true]);
+    const own = vi.fn(async () => true);
+    closing.push(bench.manager.closeBrowserTabs({ confirm: own }));
+    expect(await Promise.all(closing)).toEqual([true, true, true]);
+    expect(own).toHaveBeenCalledWith({ tabCount: 0 });
     expect(questions).toEqual([
       "Close 2 web pages across all sessions? Unsaved changes in these pages may be lost.",
     ]);
   });
 
-  it.each<[string, () => unknown]>([
-    ["a page has gone elsewhere", () => bench.page("second").navigate(`${SITE}elsewhere`)],
-    ["there is a new tab", () => bench.createTab("third")],
-  ])("closes none when %s while the user was deciding", async (_, change) => {
-    const pages = [bench.page("first"), bench.page("second")];
-    const confirm = async () => {
-      await change();
-      await settle();
-      return true;
+  it("closes what is there once the user has agreed, however it has changed meanwhile", async () => {
+    bench.page("first").wantsToStay = true;
+    const confirm = async ({ tabCount }: { readonly tabCount: number }) => {
+      // Steps within the document, another document, another tab, and one that closes already.
+      bench.page("first").navigatedInPage.raise({ url: `${SITE}#step`, isTopFrame: true });
+      bench.page("second").navigate(`${SITE}elsewhere`);
+      await bench.createTab("third");
+      await bench.createTab("fourth");
+      bench.manager.destroySurface("fourth");
+      return tabCount === 2;
     };
-    expect(await bench.manager.closeBrowserTabs({ confirm })).toBe(false);
-    expect(pages[0]?.isDestroyed).toBe(false);
-  });
-
-  it("gives way to a page that never stands still once, and not for ever", async () => {
-    const page = bench.page("second");
-    let step = 0;
-    const confirm = async () => {
-      page.navigatedInPage.raise({ url: `${SITE}#${++step}`, isTopFrame: true });
-      return true;
-    };
-    expect(await bench.manager.closeBrowserTabs({ confirm })).toBe(false);
     expect(await bench.manager.closeBrowserTabs({ confirm })).toBe(true);
+    expect(bench.manager.surfaces.size).toBe(0);
   });
 
-  it("stops at a page whose document changes while it is being closed", async () => {
-    const page = bench.page("first");
-    page.wantsToStay = true;
-    const close = page.close.bind(page);
-    page.close = (options) => {
-      page.navigatedInPage.raise({ url: page.url, isTopFrame: true });
-      close(options);
+  it("begins nothing new until it has ended, and asks about a page that was not there", async () => {
+    const list = { operation: "list", sessionKey: "chat" } as const;
+    const ask = () => bench.manager.executeBrowserMcp(list, new AbortController().signal);
+    const page = bench.page("second");
+    const questions: UnloadQuestion[] = [];
+    page.close = () => {
+      const answer = page.unloadRule.answer?.();
+      if (typeof answer === "object") questions.push(answer);
     };
-    expect(await bench.manager.closeBrowserTabs({ confirm: async () => true })).toBe(false);
-    expect([page.isDestroyed, bench.page("second").isDestroyed]).toEqual([false, false]);
+    const confirm = async () => {
+      page.navigate(`${SITE}elsewhere`);
+      await settle();
+      page.title = "Your letter";
+      await ask();
+      return true;
+    };
+    const closing = bench.manager.closeBrowserTabs({ confirm });
+    await vi.waitFor(() =>
+      expect(questions).toMatchObject([{ title: "Leave this page?", detail: "Your letter" }]),
+    );
+    await expect(ask()).rejects.toMatchObject({ details: { outcome: "not_started", retryable: true } });
+    await expect(bench.createTab("third")).rejects.toMatchObject({ code: "BROWSER_CLOSING" });
+    expect(page.windowRule.answer?.({ url: SITE } as WindowRequest)).toBe("refuse");
+
+    questions[0]?.answered?.(false);
+    expect(await closing).toBe(false);
+    expect([bench.page("first").isDestroyed, page.isDestroyed]).toEqual([false, false]);
+    expect([await ask(), await bench.createTab("third")]).toMatchObject([{}, { ok: true }]);
   });
 
   it("catches a replacement that is on its way", async () => {

@@ -75,6 +75,7 @@ export function navigationCommitted(
   { isTopFrame, status, url }: EventOf<"navigationCommitted">,
 ): void {
   if (!isTopFrame) return;
+  record.documentCount += 1;
   if (url === record.documentUrl) record.initialDocumentCommitted = true;
   if (record.version === 1) return;
   if (record.kind === "url-preview") tabCommitted(manager, record, url);

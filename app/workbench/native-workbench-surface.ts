@@ -72,6 +72,8 @@ export interface NativeWorkbenchSurfaceManagerOptions {
   getPrivilegedGatewayUrl(): string | null;
   /** What accompanies the agent's work in the browser tabs. */
   readonly browser: BrowserCompanions;
+  /** The application is about to go, and nothing new may begin. */
+  isLeaving(): boolean;
   /** The main window, which owns every new surface. */
   getWindow(): AppWindow | null;
   /** Hears every event at once, in the middle of the manager's work. */
@@ -111,8 +113,7 @@ export class NativeWorkbenchSurfaceManager {
   /** Their own page has the whole screen. */
   readonly ownerHtmlFullscreenWindows = new WeakSet<AppWindow>();
   browserTabsClosePromise: Promise<boolean> | null = null;
-  /** The one tab that a close of all of them lets go right now. */
-  browserTabsCloseApproved: close.BrowserTabCloseGrant | null = null;
+  tabsFarewell: close.TabsFarewell | null = null;
   /** In which the user writes notes, one for each window. */
   readonly annotationOverlays = new Map<AppWindow, NativeWorkbenchAnnotationOverlay>();
   /** The agent's present task of each conversation. */

@@ -13,6 +13,10 @@ import { leaveBrowserFullscreen, reapplyActiveBounds } from "./surface-placement
 import { answerWindowRequest } from "./surface-popups.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 import { failRecord } from "./surface-teardown.ts";
+import { isGivenUp } from "./tab-close.ts";
+
+/** As much as a question can show. */
+const MAX_NAME_LENGTH = 200;
 
 /** Binds the rules of this room to the events of a surface's page, once, before its first document. */
 export function configurePageContents(
@@ -142,26 +146,22 @@ function answerUnload(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
 ): "leave" | "stay" | UnloadQuestion {
-  const grant = manager.browserTabsCloseApproved;
-  if (grant?.record === record) {
-    const isUnchanged =
-      record.annotationDocumentGeneration === grant.generation && record.contents.url === grant.url;
-    const leaves = isUnchanged && !isLeavingDocument(record);
-    record.pageDriver?.finishNativeBeforeUnload(leaves);
-    if (leaves) return "leave";
-    // The user decided about another document, and was promised no further question.
-    grant.invalid = true;
-    record.browserCloseCancelled?.();
-    return "stay";
+  if (isGivenUp(record)) {
+    record.pageDriver?.finishNativeBeforeUnload(true);
+    return "leave";
   }
+  const { contents } = record;
   // The time that the user takes is not the page's.
   record.browserCloseWatchdog?.pause();
   return {
     ...unloadTexts(speaksChinese(manager.options.platform.application)),
+    // The user has closed all tabs at once, and may not see which one asks.
+    ...(manager.tabsFarewell && { detail: (contents.title || contents.url).slice(0, MAX_NAME_LENGTH) }),
     answered(leaves) {
       record.browserCloseWatchdog?.resume();
       record.pageDriver?.finishNativeBeforeUnload(leaves);
       if (leaves) return;
+      if (manager.tabsFarewell) manager.tabsFarewell.isCalledOff = true;
       if (record.browserNavigationOwner && isLeavingDocument(record)) record.browserNavigationOwner.cancel();
       else restoreBrowserDocumentAfterAbortedNavigation(manager, record);
       record.browserCloseCancelled?.();

@@ -13,6 +13,7 @@ import { snapshotBrowser } from "./plain-snapshot.ts";
 import type { BrowserScreenshotResult } from "./surface-events.ts";
 import { navigateSurface } from "./surface-navigation.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+import { assertTabsStay } from "./tab-close.ts";
 
 /**
  * Runs what comes over the plain route: simple requests, on browser tabs and artifact previews, without the page driver. Opening
@@ -28,6 +29,7 @@ export async function executeBrowser(
     if (signal.aborted) throw ended();
   };
   if (signal.aborted) throw notStarted(ended());
+  assertTabsStay(manager);
   const { sessionKey, targetRef } = request;
   if (request.operation === "list") return { targets: listTargets(manager, sessionKey) };
   if (request.operation === "open" && targetRef === undefined) {

@@ -23,7 +23,7 @@ import type { NativeWorkbenchResult } from "./surface-events.ts";
 import { setPhysicalVisibility } from "./surface-placement.ts";
 import { NativeWorkbenchSurfaceRecord, type SurfaceIdentity } from "./surface-record.ts";
 import { failRecord, releaseReservationAfterDestruction } from "./surface-teardown.ts";
-import { requestBrowserClose } from "./tab-close.ts";
+import { assertTabsStay, requestBrowserClose } from "./tab-close.ts";
 import {
   WORKBENCH_RESOURCE_LIMITS,
   type WorkbenchResourceKind,
@@ -105,6 +105,7 @@ async function createReserved(
     const refusal = await removePrevious(manager, previous);
     if (refusal) return refusal;
   }
+  if (request.kind === "url-preview") assertTabsStay(manager);
   const owner = manager.options.getWindow();
   if (!owner || owner.isDestroyed) return { ok: false, message: "The Pellowmarsh window is unavailable." };
   const source = contextOf(manager, request, options, owner);

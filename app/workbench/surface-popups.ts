@@ -27,7 +27,7 @@ export function answerWindowRequest(
   request: WindowRequest,
 ): WindowAnswer {
   const { url } = request;
-  if (record.version === 1) return "refuse";
+  if (record.version === 1 || manager.tabsFarewell) return "refuse";
   if (mayBecomeTab(manager, record, url)) {
     if (manager.resourceBudget.hasCapacity("browser")) {
       record.lastPress.windowOpened();

@@ -122,6 +122,8 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   // Document
   documentUrl: string;
   initialDocumentCommitted = false;
+  /** Every new main document raises it. */
+  documentCount = 0;
   /** Every new main document and every step within one raises it. */
   annotationDocumentGeneration = 0;
   readonly reports: DocumentReports;
@@ -153,8 +155,6 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   browserCloseCancelled?: () => void;
   /** The generation of the document that had no answer when it was to be closed. */
   browserSilentDocument: number | null = null;
-  /** The user gave up all pages, and this one had gone elsewhere by then. That saves it once. */
-  browserEvadedClose = false;
 
   // The agent's view of a browser tab
   pageDriver?: BrowserPageDriver;

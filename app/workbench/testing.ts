@@ -41,6 +41,7 @@ export class TestWorkbench {
       platform: this.host,
       forceArtifactPreviewsOffline: false,
       getPrivilegedGatewayUrl: () => this.gatewayUrl,
+      isLeaving: () => false,
       getWindow: () => this.window,
       browser: createBrowserCompanions(this.clock),
       emit: (event) => {

@@ -15,7 +15,7 @@ import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.t
 import { showInControlUi } from "./navigation-rules.ts";
 import { executeBrowser } from "./plain-execution.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
-import { requestBrowserClose } from "./tab-close.ts";
+import { assertTabsStay, requestBrowserClose } from "./tab-close.ts";
 
 /** Runs a tool call on the conversation's own browser tabs. */
 export async function executeBrowserMcp(
@@ -25,6 +25,7 @@ export async function executeBrowserMcp(
 ): Promise<object> {
   const { sessionKey, targetRef } = request;
   if (signal.aborted) throw requestEnded({ outcome: "not_started" });
+  assertTabsStay(manager);
   if (request.operation === "list") {
     return { targets: browserTabsOf(manager, sessionKey).map((record) => listEntry(manager, record)) };
   }
@@ -113,6 +114,7 @@ class ToolExecution {
     const { targetRef } = this.#record;
     const begun = { outcome: "unknown", retryable: false, recovery: "inspect" } as const;
     if (this.#signal.aborted) throw requestEnded(this.#hasBegun ? begun : { outcome: "not_started" });
+    if (!this.#hasBegun) assertTabsStay(this.#manager);
     if (browserRecord(this.#manager, sessionKey, targetRef) !== this.#record) {
       throw new DesktopBrowserError("TARGET_NOT_FOUND", "The browser page was replaced.", 404, { targetRef });
     }

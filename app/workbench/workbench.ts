@@ -21,7 +21,7 @@ export interface WorkbenchRooms extends Pick<SurfaceEventRelayDeps, "telemetry" 
 }
 
 export function createWorkbench(ground: Ground, platform: Platform, rooms: WorkbenchRooms) {
-  const { application, clock, environment, leaving, log } = ground;
+  const { application, clock, environment, exit, leaving, log } = ground;
   const isForcedOffline = environment.PELLOWMARSH_PREVIEW_FORCE_OFFLINE === "1";
   const relay = { log, platform: application.platform, ...rooms };
   const surfaces = new NativeWorkbenchSurfaceManager({
@@ -30,6 +30,7 @@ export function createWorkbench(ground: Ground, platform: Platform, rooms: Workb
     forceArtifactPreviewsOffline: isForcedOffline,
     // A gateway that still starts listens already.
     getPrivilegedGatewayUrl: () => rooms.gatewayState().url || null,
+    isLeaving: () => exit.phase !== "running",
     getWindow: rooms.currentMainWindow,
     browser: createBrowserCompanions(clock),
     emit: (event) => relaySurfaceEvent(event, relay),

@@ -50,8 +50,10 @@ class Stage {
   readonly openInBackground = vi.fn(async () => {});
   readonly return: GatewayReturn;
   readonly hideMainWindow = vi.fn();
-  /** The addresses of the open tabs. A close goes ahead only when they are still the same after the question. */
+  /** The addresses of the open tabs. */
   tabs: string[] = [];
+  /** What the user answers when a page asks to stay after all. */
+  keepsPage = false;
 
   constructor(options: { readonly spawnProcess?: StartProcess } & MemoryOptions = {}) {
     const { clock } = this;
@@ -170,9 +172,8 @@ class Stage {
       }: {
         confirm: (tabs: { readonly tabCount: number }) => Promise<boolean>;
       }) {
-        const before = stage.tabs.join();
         const isConfirmed = await confirm({ tabCount: stage.tabs.length });
-        if (!isConfirmed || stage.tabs.join() !== before) return false;
+        if (!isConfirmed || stage.keepsPage) return false;
         stage.tabs = [];
         return true;
       },
@@ -283,7 +284,7 @@ describe("a quit without a gateway", () => {
     expect(stage.phases).toEqual(["deferred", "draining", "committed"]);
   });
 
-  it("is given up when a tab was opened meanwhile, and leaves everything as it was", async () => {
+  it("is given up when the user keeps a page after all, and leaves everything as it was", async () => {
     const stage = new Stage();
     stage.tabs = ["https://one.example"];
     // A restart comes due while the writers are locked out.
@@ -295,7 +296,7 @@ describe("a quit without a gateway", () => {
     expect(html).not.toContain('id="detail"');
     if (stage.dialog) stage.host.tellBridge(stage.dialog.page, "quitDialogRespond", "confirm");
     await vi.waitFor(() => expect(stage.exit.phase).toBe("deferred"));
-    stage.tabs.push("https://two.example");
+    stage.keepsPage = true;
     finish();
     await vi.waitFor(() => expect(stage.quit.isConfirmationPending()).toBe(false));
     expect([stage.exit.phase, stage.writers.closed, stage.quit.quitConfirmed]).toEqual([
@@ -303,8 +304,9 @@ describe("a quit without a gateway", () => {
       false,
       false,
     ]);
-    expect(stage.tabs).toHaveLength(2);
+    expect(stage.tabs).toHaveLength(1);
     expect(stage.openInBackground).toHaveBeenCalledOnce();
+    stage.keepsPage = false;
     stage.host.application.quit();
     await stage.answer("confirm");
     expect(await stage.untilGone()).toBe(0);

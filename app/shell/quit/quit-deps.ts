@@ -58,7 +58,7 @@ export interface DesktopQuitDeps {
 
   readonly surfaces: {
     readonly hasBrowserTabs: boolean;
-    /** Closes the tabs that were open when it asked, and only when nothing about them changed meanwhile. */
+    /** Answers false when the user declined, or has kept a page after all. */
     closeBrowserTabs(options: {
       readonly confirm: (tabs: { readonly tabCount: number }) => Promise<boolean>;
     }): Promise<boolean>;
