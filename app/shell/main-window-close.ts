@@ -75,14 +75,20 @@ export class MainWindowClose {
     window: AppWindow,
     activity: QuitActivityState,
     tabCount: number,
+    insisted: AbortSignal,
   ): Promise<DesktopQuitDialogDecision> {
-    this.#prompt ??= this.#ask(window, activity, tabCount).finally(() => {
+    this.#prompt ??= this.#ask(window, activity, tabCount, insisted).finally(() => {
       this.#prompt = null;
     });
     return this.#prompt;
   }
 
-  #ask(parent: AppWindow, activity: QuitActivityState, tabCount: number): Promise<DesktopQuitDialogDecision> {
+  #ask(
+    parent: AppWindow,
+    activity: QuitActivityState,
+    tabCount: number,
+    insisted: AbortSignal,
+  ): Promise<DesktopQuitDialogDecision> {
     const { text, quit } = this.#deps;
     const message = {
       idle: "closePrompt.message",
@@ -91,6 +97,7 @@ export class MainWindowClose {
     } as const;
     return quit().showDesktopQuitConfirmation({
       parent,
+      insisted,
       title: text("closePrompt.title"),
       message: text(message[activity]),
       detail: tabCount > 0 ? text("quit.pagesDetail").replace("{count}", String(tabCount)) : "",

@@ -136,6 +136,7 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     ...rooms,
     updates,
     gateway,
+    isUnattended: process.isUnattended ?? false,
     revealDesktopApp: () => opening.activation.revealDesktopApp(),
   });
   const opening = createOpening(ground, platform, profile, {

@@ -7,6 +7,8 @@ export interface ShellProcess {
   readonly environment: Readonly<NodeJS.ProcessEnv>;
   readonly commandLine: readonly string[];
   readonly clock: Clock;
+  /** There is neither a screen nor another way to answer a question. */
+  readonly isUnattended?: boolean;
   /** Where its gateways may listen, when other applications run beside it. */
   readonly gatewayPorts?: GatewayPorts | undefined;
   /** In place of the real releases, and of what Windows would do. For tests alone. */
@@ -27,7 +29,7 @@ export const realProcess: ShellProcess = {
   commandLine: process.argv,
   clock: systemClock,
   onSignal(listener) {
-    for (const signal of ["SIGINT", "SIGTERM"] as const) process.on(signal, listener);
+    for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, listener);
   },
   onUncaughtFailure(listener) {
     process.on("uncaughtExceptionMonitor", listener);

@@ -290,6 +290,26 @@ describe("closing all tabs", () => {
     expect([await ask(), await bench.createTab("third")]).toMatchObject([{}, { ok: true }]);
   });
 
+  it("asks no page any more once somebody insists", async () => {
+    const page = bench.page("first");
+    const insisted = new AbortController();
+    page.close = ({ askPage }) => {
+      if (!askPage) return page.end();
+      const answer = page.unloadRule.answer?.();
+      if (typeof answer === "object")
+        insisted.signal.addEventListener("abort", () => answer.answered?.(false));
+    };
+    const confirm = async () => {
+      page.navigate(`${SITE}elsewhere`);
+      await settle();
+      return true;
+    };
+    const closing = bench.manager.closeBrowserTabs({ confirm, insisted: insisted.signal });
+    await vi.waitFor(() => expect(bench.record("first").browserClosePromise).toBeDefined());
+    insisted.abort();
+    expect(await closing).toBe(true);
+  });
+
   it("catches a replacement that is on its way", async () => {
     const replaced = bench.createTab("first", `${SITE}other`);
     await bench.manager.destroyAll();

@@ -160,7 +160,8 @@ function answerUnload(
     answered(leaves) {
       record.browserCloseWatchdog?.resume();
       record.pageDriver?.finishNativeBeforeUnload(leaves);
-      if (leaves) return;
+      // An answer may also come because the page that asked has been ended.
+      if (leaves || record.disposed) return;
       if (manager.tabsFarewell) manager.tabsFarewell.isCalledOff = true;
       if (record.browserNavigationOwner && isLeavingDocument(record)) record.browserNavigationOwner.cancel();
       else restoreBrowserDocumentAfterAbortedNavigation(manager, record);

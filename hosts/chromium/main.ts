@@ -26,7 +26,8 @@ const pathOf = (name: string) => {
 const port = own.get("devtools-port");
 const gatewayPort = Number(own.get("gateway-port"));
 
-if (!own.has("headless") && !hasDisplay()) {
+const isHeadless = own.has("headless") || !hasDisplay();
+if (!own.has("headless") && isHeadless) {
   console.log("There is no display, so Pellowmarsh runs without a window, as with --headless.");
 }
 
@@ -35,7 +36,7 @@ const { platform } = createChromiumPlatform({
   resourcesDir: pathOf("resources"),
   version: own.get("app-version"),
   isPackaged: !own.has("unpackaged"),
-  headless: own.has("headless") || undefined,
+  headless: isHeadless,
   desk: own.has("desk"),
   devToolsPort: port ? Number(port) : undefined,
   startAgain: () => {
@@ -45,11 +46,9 @@ const { platform } = createChromiumPlatform({
   log: (text) => process.stderr.write(`${text}\n`),
 });
 
-// The terminal was closed.
-process.on("SIGHUP", () => process.emit("SIGTERM", "SIGTERM"));
-
 startShell(platform, {
   ...realProcess,
+  isUnattended: isHeadless && !port,
   // The first of ten.
   gatewayPorts: gatewayPort ? { first: gatewayPort, last: gatewayPort + 9 } : undefined,
   ...tellLaunch(),

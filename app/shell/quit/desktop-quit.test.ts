@@ -55,7 +55,9 @@ class Stage {
   /** What the user answers when a page asks to stay after all. */
   keepsPage = false;
 
-  constructor(options: { readonly spawnProcess?: StartProcess } & MemoryOptions = {}) {
+  constructor(
+    options: { readonly isUnattended?: boolean; readonly spawnProcess?: StartProcess } & MemoryOptions = {},
+  ) {
     const { clock } = this;
     this.host = createMemoryPlatform(options);
     const { application, bridge, dialogs, theme, windows } = this.host;
@@ -103,6 +105,7 @@ class Stage {
       log,
       exit,
       departure: this.departure,
+      isUnattended: options.isUnattended ?? false,
       leaving: this.leaving,
       text,
       writers: this.writers,
@@ -130,9 +133,10 @@ class Stage {
       },
       mainWindowClose: {
         hideMainWindow: this.hideMainWindow,
-        promptForMainWindowClose: (parent) =>
+        promptForMainWindowClose: (parent, _activity, _tabCount, insisted) =>
           this.quit.showDesktopQuitConfirmation({
             parent,
+            insisted,
             title: text("closePrompt.title"),
             message: "",
             detail: "",
@@ -310,6 +314,40 @@ describe("a quit without a gateway", () => {
     stage.host.application.quit();
     await stage.answer("confirm");
     expect(await stage.untilGone()).toBe(0);
+  });
+
+  it.each<[string, (stage: Stage) => void]>([
+    ["a quit", ({ quit }) => quit.shutdownFromSignal()],
+    [
+      "a close",
+      ({ host, quit }) => quit.holdQuitForTaskConfirmation({ refuse() {} }, host.windows.allWindows[0]),
+    ],
+  ])(
+    "ends at a signal that comes a second after the question about %s, and not at an earlier one",
+    async (_, ask) => {
+      const stage = new Stage();
+      stage.tabs = ["https://one.example"];
+      ask(stage);
+      await stage.untilAsked();
+      stage.quit.shutdownFromSignal();
+      await stage.clock.advance(999);
+      stage.quit.shutdownFromSignal();
+      expect(stage.dialog).not.toBeNull();
+      await stage.clock.advance(1);
+      stage.quit.shutdownFromSignal();
+      await vi.waitFor(() => expect(stage.host.application.exitStatus).toBe(0));
+      expect([stage.dialog, stage.tabs]).toEqual([null, []]);
+    },
+  );
+
+  it("ends at the first signal where nobody can answer, also when somebody was asked", async () => {
+    for (const ask of [() => {}, ({ host }: Stage) => host.application.quit()]) {
+      const stage = new Stage({ isUnattended: true });
+      stage.tabs = ["https://one.example"];
+      ask(stage);
+      stage.quit.shutdownFromSignal();
+      await vi.waitFor(() => expect(stage.host.application.exitStatus).toBe(0));
+    }
   });
 
   it("starts the application again when a restart was wanted, but not after one that was declined", async () => {

@@ -99,9 +99,9 @@ export class DesktopQuit {
     this.#deps.application.quit();
   }
 
-  /** Hears every SIGINT and SIGTERM: a repeated one joins the running drain instead of leaving the gateway behind. */
+  /** Hears every signal to end: a repeated one joins the running drain instead of leaving the gateway behind. */
   shutdownFromSignal(): void {
-    if (!this.quitGatewayDrainPromise) this.#hold.quitFromSignal = true;
+    if (!this.quitGatewayDrainPromise) this.#hold.hearSignal();
     this.#deps.application.quit();
   }
 

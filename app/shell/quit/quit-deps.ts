@@ -24,6 +24,8 @@ export interface DesktopQuitDeps {
   readonly log: DesktopLog;
   readonly exit: ExitState;
   readonly departure: Departure;
+  /** Nobody can answer a question. */
+  readonly isUnattended: boolean;
   readonly writers: DesktopWriterAdmission;
   /** Looks up a text in the current language. */
   text(key: MessageKey): string;
@@ -49,6 +51,7 @@ export interface DesktopQuitDeps {
       window: AppWindow,
       activity: QuitActivityState,
       tabCount: number,
+      insisted: AbortSignal,
     ): Promise<DesktopQuitDialogDecision>;
   };
   readonly tray: { rebuildWindowsTrayMenu(): void };
@@ -61,6 +64,8 @@ export interface DesktopQuitDeps {
     /** Answers false when the user declined, or has kept a page after all. */
     closeBrowserTabs(options: {
       readonly confirm: (tabs: { readonly tabCount: number }) => Promise<boolean>;
+      /** From then on no page is asked whether it wants to stay. */
+      readonly insisted: AbortSignal;
     }): Promise<boolean>;
   };
   readonly updates: { stopScheduler(): void };

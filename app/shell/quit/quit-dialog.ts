@@ -21,6 +21,8 @@ export interface DesktopQuitDialogDecision {
 
 export interface DesktopQuitDialogOptions extends Omit<DesktopQuitDialogCopy, "lang"> {
   readonly parent?: AppWindow | null;
+  /** Answers with "confirm" in the user's place. */
+  readonly insisted?: AbortSignal;
 }
 
 export interface DesktopQuitDialogDeps {
@@ -92,6 +94,7 @@ export class DesktopQuitDialog {
         const remember = options.remember !== undefined && recordOf(value)?.remember === true;
         settle({ response, remember });
       });
+      options.insisted?.addEventListener("abort", () => settle({ response: "confirm", remember: false }));
       window.closed.listen(() => settle(CANCEL));
       // A dead page could never answer, and every later quit would wait for it.
       window.page.rendererGone.listen(() => settle(CANCEL));

@@ -14,6 +14,8 @@ import type { DesktopQuitDeps } from "./quit-deps.ts";
 import type { DesktopQuitDialogDecision } from "./quit-dialog.ts";
 
 const ACTIVITY_TIMEOUT_MS = 1000;
+/** A terminal that closes, or a signal to a whole group, may arrive twice at once. */
+const REPEATED_SIGNAL_MS = 1000;
 
 /** What one held quit, or one held close of the main window, has done so far. */
 interface Held {
@@ -22,6 +24,10 @@ interface Held {
   admission: CloseToken | null;
   waitedForWriters: boolean;
   retryQuit: boolean;
+  /** When the user was asked. */
+  askedAt: number;
+  /** The answer is "Quit", whoever has still to be asked. */
+  readonly insisted: AbortController;
 }
 
 /**
@@ -32,6 +38,7 @@ export class QuitHold {
   readonly #deps: DesktopQuitDeps;
   readonly #setAppExitPhase: (phase: DesktopExitPhase, reason: string) => void;
   readonly #confirmation = new DesktopQuitConfirmation();
+  #held: Held | null = null;
   #wantsExit = false;
   /** The user agreed: the next quit passes. */
   quitConfirmed = false;
@@ -48,6 +55,13 @@ export class QuitHold {
     this.#setAppExitPhase = setAppExitPhase;
   }
 
+  /** A signal that comes while the user has the question says "Quit" to it; the first one does when nobody can answer. */
+  hearSignal(): void {
+    this.quitFromSignal = true;
+    const sinceQuestion = this.#deps.clock.monotonic() - (this.#held?.askedAt ?? Number.POSITIVE_INFINITY);
+    if (this.#deps.isUnattended || sinceQuestion >= REPEATED_SIGNAL_MS) this.#held?.insisted.abort();
+  }
+
   /** Every child that lives, or may have left task processes behind. */
   ownedChildren(): ChildProcess[] {
     const { cleanup, stop } = this.#deps.gateway;
@@ -61,7 +75,7 @@ export class QuitHold {
 
   /** Answers whether the quit has to wait; an accepted one is requested again. With a window, that window is closing. */
   holdQuitForTaskConfirmation(event: Refusable, closeWindow: AppWindow | null = null): boolean {
-    const { application, log, surfaces, writers } = this.#deps;
+    const { application, isUnattended, log, surfaces, writers } = this.#deps;
     if (this.quitConfirmed) return false;
     if (this.quitConfirmationPromise) {
       event.refuse();
@@ -73,7 +87,16 @@ export class QuitHold {
 
     event.refuse();
     this.#wantsExit = !closeWindow;
-    const held: Held = { closeWindow, admission: null, waitedForWriters: false, retryQuit: false };
+    const held: Held = {
+      closeWindow,
+      admission: null,
+      waitedForWriters: false,
+      retryQuit: false,
+      askedAt: Number.POSITIVE_INFINITY,
+      insisted: new AbortController(),
+    };
+    this.#held = held;
+    if (this.quitFromSignal && isUnattended) held.insisted.abort();
     this.quitConfirmationPromise = this.#confirm(held)
       .catch((error: Error) => {
         this.#abandon(held);
@@ -81,6 +104,7 @@ export class QuitHold {
       })
       .finally(() => {
         this.quitConfirmationPromise = null;
+        this.#held = null;
         this.#wantsExit = false;
         if (held.retryQuit) application.quit();
       });
@@ -97,6 +121,7 @@ export class QuitHold {
     const { application, exit, log, surfaces } = this.#deps;
     const isClosed = await surfaces.closeBrowserTabs({
       confirm: ({ tabCount }) => this.#decide(held, tabCount),
+      insisted: held.insisted.signal,
     });
     if (!isClosed) {
       this.#abandon(held);
@@ -121,8 +146,10 @@ export class QuitHold {
       confirmWhenIdle: closeWindow !== null || tabCount > 0,
       confirm: async (activity) => {
         if (exit.systemSessionEnding || exit.updateApplying) return false;
+        if (held.insisted.signal.aborted) return true;
         log("quit_confirmation_required", { activity });
-        const decision = await this.#ask(closeWindow, activity, tabCount);
+        held.askedAt = this.#deps.clock.monotonic();
+        const decision = await this.#ask(held, activity, tabCount);
         if (closeWindow) choice.decision = decision;
         return decision.response === "confirm";
       },
@@ -168,7 +195,7 @@ export class QuitHold {
   }
 
   #ask(
-    closeWindow: AppWindow | null,
+    { closeWindow, insisted: { signal: insisted } }: Held,
     activity: QuitActivityState,
     tabCount: number,
   ): Promise<DesktopQuitDialogDecision> {
@@ -176,10 +203,12 @@ export class QuitHold {
     const parent = closeWindow ?? windows.currentMainWindow() ?? windows.currentOnboardingWindow();
     if (parent?.isMinimized) parent.restore();
     parent?.show();
-    if (closeWindow) return mainWindowClose.promptForMainWindowClose(closeWindow, activity, tabCount);
+    if (closeWindow)
+      return mainWindowClose.promptForMainWindowClose(closeWindow, activity, tabCount, insisted);
     const pages = tabCount > 0 ? text("quit.pagesDetail").replace("{count}", String(tabCount)) : "";
     return dialog.showDesktopQuitConfirmation({
       parent,
+      insisted,
       title: text("quit.title"),
       ...(activity === "idle"
         ? { message: pages, detail: "" }

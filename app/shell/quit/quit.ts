@@ -14,7 +14,7 @@ import { DesktopQuitDialog } from "./quit-dialog.ts";
 
 export interface QuitRooms
   extends Omit<Display, "handlers">,
-    Pick<DesktopQuitDeps, "surfaces" | "updates" | "recovery"> {
+    Pick<DesktopQuitDeps, "isUnattended" | "surfaces" | "updates" | "recovery"> {
   readonly appIconPath: string;
   readonly gateway: GatewaySupervision;
   readonly telemetry: Pick<ShellTelemetry, "finishSession">;
