@@ -1,6 +1,7 @@
 import type { Ground } from "../core/ground.ts";
 import type { Encryption } from "../platform/encryption.ts";
 import { CredentialStore } from "./credential-store.ts";
+import { Engine } from "./engine.ts";
 import type { GatewayRuntimes } from "./gateway-runtime.ts";
 import { ImportedCredentialSave } from "./imported-credential.ts";
 import { NetworkObservability } from "./network-observability.ts";
@@ -23,12 +24,14 @@ export function createProfile(
   rooms: { readonly runtimes: GatewayRuntimes; readonly recovery: RecoveryState },
 ) {
   const secrets = new SecretStorage({ ...ground, encryption });
+  const engine = new Engine({ ...ground, ...rooms });
   const networkObservability = new NetworkObservability(ground);
   return {
     ...rooms,
     secrets,
     networkObservability,
-    runner: new RecoveryRunner({ ...ground, ...rooms }),
+    engine,
+    runner: new RecoveryRunner({ ...ground, ...rooms, engine }),
     credentials: new CredentialStore({ ...ground, secrets, networkObservability }),
   };
 }

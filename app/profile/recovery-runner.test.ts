@@ -6,6 +6,7 @@ import type { LogDetail } from "../core/desktop-log-file.ts";
 import { primaryProfilePaths } from "../core/profile-paths.ts";
 import { StartupStages } from "../core/startup-stages.ts";
 import { DesktopWriterAdmission } from "../core/writer-admission.ts";
+import { Engine } from "./engine.ts";
 import { parseRecoveryProtocol } from "./recovery-protocol.ts";
 import { RECOVERY_STDOUT_LIMIT, RecoveryRunner } from "./recovery-runner.ts";
 
@@ -37,13 +38,18 @@ function engine(script: string) {
   const recovery = { recoveryOperationBusy: false };
   const resolveGatewayRuntime = vi.fn(async () => runtime);
   const runner = new RecoveryRunner({
-    clock,
     log,
-    startupLog: log,
     stages: new StartupStages(clock, log),
     writers,
     recovery,
-    runtimes: { resolveGatewayRuntime, desktopChildEnvironment: (_, additions = {}) => ({ ...additions }) },
+    engine: new Engine({
+      clock,
+      startupLog: log,
+      runtimes: {
+        resolveGatewayRuntime,
+        desktopChildEnvironment: (_, additions = {}) => ({ ...additions }),
+      },
+    }),
   });
   const profile = primaryProfilePaths("/nowhere");
   const run = (command: string, writerReserved = false) =>

@@ -10,6 +10,7 @@ import { GatewayReturn } from "../gateway/gateway-return.ts";
 import { type GatewayState, initialGatewayState } from "../gateway/gateway-state.ts";
 import { renderUnconfiguredDesktopConfig } from "./config-toml.ts";
 import { CredentialStore } from "./credential-store.ts";
+import { Engine } from "./engine.ts";
 import { GatewayRuntimes } from "./gateway-runtime.ts";
 import { ImportedCredentialSave } from "./imported-credential.ts";
 import { NetworkObservability } from "./network-observability.ts";
@@ -119,15 +120,9 @@ class Settings {
       if (event === "recovery_child_spawned") this.commands.push(String(detail.command));
     };
     const application = { isPackaged: true, platform: process.platform, appDir: resourcesDir, resourcesDir };
-    const runner = new RecoveryRunner({
-      clock: systemClock,
-      log,
-      startupLog: log,
-      stages: { observe: () => {} },
-      writers,
-      recovery,
-      runtimes: new GatewayRuntimes({ application, environment, homeDir: "/" }),
-    });
+    const runtimes = new GatewayRuntimes({ application, environment, homeDir: "/" });
+    const engine = new Engine({ clock: systemClock, startupLog: log, runtimes });
+    const runner = new RecoveryRunner({ log, stages: { observe: () => {} }, writers, recovery, engine });
     const { encryption } = this.host;
     const secrets = new SecretStorage({
       encryption,
