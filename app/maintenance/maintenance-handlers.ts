@@ -10,8 +10,6 @@ export function maintenanceHandlers(state: DesktopRecoveryState, operations: Rec
   const importMissing = "Importing an older installation is not available in this version.";
   return {
     getRecoveryState: () => state.snapshot(),
-    // Nothing is ever put off, so there is nothing to retry.
-    retryProfileConsolidation: () => ({ ok: true }),
     chooseRecoveryWorkspace: (_call, payload) => operations.chooseWorkspace(payload, "workspace"),
     chooseLegacyAgentDataLocation: (_call, payload) =>
       operations.canChooseLegacyAgentData

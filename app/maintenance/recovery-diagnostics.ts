@@ -1,4 +1,4 @@
-import type { RecoveryProtocolResult } from "../profile/recovery-protocol.ts";
+import type { DesktopRecoveryState } from "./recovery-state.ts";
 
 export interface DiagnosticsContext {
   readonly version: string;
@@ -22,9 +22,18 @@ function redactPath(path: string, { userDataDir, homeDir }: DiagnosticsContext):
   return "<EXTERNAL_PATH>";
 }
 
+/** The same for words that may name folders anywhere. */
+function redactText(text: string, { userDataDir, homeDir }: DiagnosticsContext): string {
+  return text.replaceAll(userDataDir, "<USER_DATA>").replaceAll(homeDir, "<HOME>");
+}
+
 /** The report that a user can paste into a message to the makers. */
 export function sanitizedRecoveryDiagnostics(
-  inspection: RecoveryProtocolResult | null,
+  {
+    maintenance,
+    maintenanceDetail,
+    recoveryInspection: inspection,
+  }: Pick<DesktopRecoveryState, "maintenance" | "maintenanceDetail" | "recoveryInspection">,
   context: DiagnosticsContext,
 ): string {
   const redact = (path: string) => redactPath(path, context);
@@ -36,7 +45,7 @@ export function sanitizedRecoveryDiagnostics(
       profile_kind: "primary",
       outcome: inspection?.outcome ?? "recovery_required",
       stable_code: inspection?.stable_code ?? "desktop_recovery_state_unavailable",
-      maintenance: null,
+      maintenance: maintenance && { ...maintenance, detail: redactText(maintenanceDetail, context) || null },
       primary_home: redact(inspection?.primary_home ?? context.profileHome),
       effective_workspace: inspection?.effective_workspace ? redact(inspection.effective_workspace) : null,
       candidates: (inspection?.candidates ?? []).map(({ kind, path, exists, valid, configured }) => ({

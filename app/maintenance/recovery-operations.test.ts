@@ -98,7 +98,16 @@ test("asks for a folder before it locks anybody out, and does nothing without on
 
 test("the copied report tells nothing of the user's folders", () => {
   const text = sanitizedRecoveryDiagnostics(
-    { ...inspection, effective_workspace: "/home/al/data-2/w" },
+    {
+      recoveryInspection: { ...inspection, effective_workspace: "/home/al/data-2/w" },
+      maintenance: {
+        kind: "profile-consolidation",
+        stable_code: "x",
+        retryable: true,
+        recovery_profile_count: 1,
+      },
+      maintenanceDetail: "Neither /home/al/data/logs nor /home/al can be read.",
+    },
     {
       version: "1",
       platform: "linux",
@@ -111,5 +120,6 @@ test("the copied report tells nothing of the user's folders", () => {
   expect(JSON.parse(text)).toMatchObject({
     primary_home: "<USER_DATA>/pellowmarsh",
     effective_workspace: "<HOME>/data-2/w",
+    maintenance: { detail: "Neither <USER_DATA>/logs nor <HOME> can be read." },
   });
 });

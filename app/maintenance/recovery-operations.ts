@@ -111,7 +111,7 @@ export class RecoveryOperations {
   copyDiagnostics(): boolean {
     const { platform, profiles, state } = this.#deps;
     platform.clipboard.copyText(
-      sanitizedRecoveryDiagnostics(state.recoveryInspection, {
+      sanitizedRecoveryDiagnostics(state, {
         version: platform.application.version,
         platform: platform.application.platform,
         userDataDir: profiles.userDataDir,

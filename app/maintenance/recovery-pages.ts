@@ -2,11 +2,19 @@
 import { recordOf } from "../core/record.ts";
 import type { RecoveryProtocolResult } from "../profile/recovery-protocol.ts";
 
+/** A merge of older profiles that was put off. */
+export interface ProfileConsolidationMaintenance {
+  readonly kind: "profile-consolidation";
+  readonly stable_code: string;
+  readonly retryable: true;
+  readonly recovery_profile_count: number;
+}
+
 /** What the boot page and the Control UI see of recovery. */
 export interface RecoveryStateSnapshot {
   readonly inspection: RecoveryProtocolResult | null;
-  /** A consolidation of older profiles that was put off; there is none yet. */
-  readonly maintenance: null;
+  /** The profile can be used without it. */
+  readonly maintenance: ProfileConsolidationMaintenance | null;
   readonly blocked: boolean;
   readonly busy: boolean;
   readonly error: string | null;

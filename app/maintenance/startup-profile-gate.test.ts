@@ -1,6 +1,8 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { primaryProfilePaths } from "../core/profile-paths.ts";
 import { type RecoveryProtocolResult, recoveryFailureResult } from "../profile/recovery-protocol.ts";
+import { keychainUnavailableError } from "../profile/secret-storage.ts";
+import type { ConsolidationObstacle } from "./consolidation/profile-consolidation.ts";
 import { DesktopRecoveryState } from "./recovery-state.ts";
 import { StartupProfileGate, type StartupProfileGateDeps } from "./startup-profile-gate.ts";
 
@@ -22,10 +24,21 @@ let healthy: boolean[];
 /** What telemetry heard of the profile. */
 let codes: string[];
 let state: DesktopRecoveryState;
+let obstacle: ConsolidationObstacle | null;
+const merge = {
+  pendingCredential: null as StartupProfileGateDeps["consolidation"]["pendingCredential"],
+  consolidateBeforeStartup: async () => {
+    did.push("merge");
+    return obstacle;
+  },
+  defer: () => void did.push("put off"),
+};
 beforeEach(() => {
   did = [];
   results = [];
   healthy = [false];
+  obstacle = null;
+  merge.pendingCredential = null;
   codes = [];
   state = new DesktopRecoveryState((_event, { blocked }) =>
     did.push(blocked ? "publish blocked" : "publish"),
@@ -49,6 +62,13 @@ const gate = (changes: Partial<StartupProfileGateDeps> = {}) => {
       runRecoveryCli: async (_profile, words) => {
         did.push(words.filter((word) => word !== active.home).join(" "));
         return next();
+      },
+    },
+    consolidation: merge,
+    adoption: {
+      adoptPendingCredential: async () => {
+        did.push("adopt");
+        merge.pendingCredential = null;
       },
     },
     inspectDesktopStartupMetadata: () =>
@@ -105,4 +125,36 @@ test("a repair that fails brings the recovery page and starts nothing more", asy
     "publish blocked",
   ]);
   expect(state.recoveryInspection?.stable_code).toBe("config_auto_recovery_failed");
+});
+
+test("a merge that is not possible keeps only a damaged profile shut", async () => {
+  obstacle = { stable_code: "profile_locked", errors: [] };
+  results = [found("ready")];
+  expect(await gate()).toBe(true);
+  expect(did).toEqual(["release orphan", "merge", "put off", "publish"]);
+
+  did = [];
+  results = [found("recovery_required")];
+  expect(await gate()).toBe(false);
+  expect(did).not.toContain("put off");
+});
+
+test("nothing is merged or adopted beside a living gateway", async () => {
+  merge.pendingCredential = {} as typeof merge.pendingCredential;
+  results = [found("ready")];
+  expect(await gate({ hasLiveGatewayChild: () => true })).toBe(true);
+  expect(did).toEqual(["publish"]);
+});
+
+test("an old key that cannot be adopted waits, and the profile is repaired once more", async () => {
+  const adoptPendingCredential = vi.fn().mockRejectedValue(new Error("The disk is full."));
+  merge.pendingCredential = {} as typeof merge.pendingCredential;
+  results = [found("ready"), found("attention", "recover-settings"), found("ready")];
+  expect(await gate({ adoption: { adoptPendingCredential } })).toBe(true);
+  expect(did).toContain("recover-settings --home --lock-timeout 5 --json");
+  expect(merge.pendingCredential).not.toBeNull();
+
+  adoptPendingCredential.mockRejectedValue(keychainUnavailableError());
+  results = [found("ready")];
+  await expect(gate({ adoption: { adoptPendingCredential } })).rejects.toThrow("keychain");
 });

@@ -8,6 +8,8 @@ import { RECOVERY_LOCK_TIMEOUT_SECONDS, type RecoveryRunner } from "../profile/r
 import { resolvedPathsEqual } from "../profile/resolved-paths.ts";
 import type { DesktopStartupMetadataInspection } from "../profile/startup-preflight.ts";
 import type { GrowthProfileInspection } from "../telemetry/reports.ts";
+import type { CredentialAdoption } from "./consolidation/credential-adoption.ts";
+import type { ConsolidationObstacle, ProfileConsolidation } from "./consolidation/profile-consolidation.ts";
 import type { DesktopRecoveryState } from "./recovery-state.ts";
 
 export interface StartupProfileGateDeps {
@@ -16,6 +18,11 @@ export interface StartupProfileGateDeps {
   readonly profiles: Pick<DesktopProfiles, "active" | "userDataDir">;
   readonly state: DesktopRecoveryState;
   readonly runner: Pick<RecoveryRunner, "runRecoveryCli" | "inspectDesktopProfile">;
+  readonly consolidation: Pick<
+    ProfileConsolidation,
+    "consolidateBeforeStartup" | "defer" | "pendingCredential"
+  >;
+  readonly adoption: Pick<CredentialAdoption, "adoptPendingCredential">;
   readonly telemetry: { observeProfileInspection(inspection: GrowthProfileInspection): void };
   inspectDesktopStartupMetadata(userData: string, home: string): DesktopStartupMetadataInspection;
   hasLiveGatewayChild(): boolean;
@@ -88,7 +95,7 @@ const REPAIRS: readonly Repair[] = [
 
 /**
  * Decides before every start whether the profile may be opened, and repairs what can be repaired without asking. A
- * healthy profile passes on its metadata alone. Older profiles are not consolidated here yet.
+ * healthy profile passes on its metadata alone. Otherwise the profiles of older builds are merged into it first.
  */
 export class StartupProfileGate {
   readonly #deps: StartupProfileGateDeps;
@@ -99,32 +106,36 @@ export class StartupProfileGate {
 
   /** False after the boot page has taken the main window and shows what is wrong. */
   async inspectActiveProfileBeforeStartup(): Promise<boolean> {
-    const { environment, state, profiles, log, runner } = this.#deps;
+    const { consolidation, environment, state, profiles, log, runner } = this.#deps;
     const profile = profiles.active;
     const inspectMetadata = () =>
       this.#deps.inspectDesktopStartupMetadata(profiles.userDataDir, profile.home);
 
     const looksHealthy = inspectMetadata().canSkipMaintenance;
-    if (!environment.PELLOWMARSH_DESKTOP_GATEWAY_URL && !this.#deps.hasLiveGatewayChild()) {
-      await this.#deps.recoverVerifiedOrphanGatewayBeforeSpawn(profile);
-    }
+    // Whoever merges or adopts beside a gateway would take the profile from under it.
+    const isServed = Boolean(environment.PELLOWMARSH_DESKTOP_GATEWAY_URL) || this.#deps.hasLiveGatewayChild();
+    if (!isServed) await this.#deps.recoverVerifiedOrphanGatewayBeforeSpawn(profile);
     state.recoveryOperationError = null;
     // The orphan's end may have taken a while, in which the profile can change.
     const metadata = looksHealthy ? inspectMetadata() : null;
     if (metadata?.canSkipMaintenance) {
       state.recoveryInspection = null;
       const isCanonical = resolvedPathsEqual(metadata.workspaceDirectory, join(profile.home, "workspace"));
-      this.#tellTelemetry(profile, isCanonical ? "canonical_workspace" : "configured_workspace");
+      this.#tellTelemetry(profile, isCanonical ? "canonical_workspace" : "configured_workspace", false);
       log("desktop_profile_startup_fastpath", { maintenanceHelpersSkipped: true });
       state.publishRecoveryState();
       return true;
     }
 
+    const obstacle = isServed ? null : await consolidation.consolidateBeforeStartup();
     const found = await runner.inspectDesktopProfile(profile);
-    const inspection = await this.#repair(profile, found);
+    const isMerged = obstacle !== null || consolidation.pendingCredential !== null;
+    let inspection = await this.#repair(profile, found);
+    if (!isServed) inspection = await this.#adoptCredential(profile, inspection);
+    if (obstacle) this.#putOff(obstacle, inspection);
     state.recoveryInspection = inspection;
     // What the profile was like before the repairs tells whether its user is new.
-    this.#tellTelemetry(profile, found.stable_code);
+    this.#tellTelemetry(profile, found.stable_code, isMerged);
     state.publishRecoveryState();
     if (inspection.outcome !== "recovery_required") return true;
 
@@ -136,12 +147,34 @@ export class StartupProfileGate {
     return false;
   }
 
-  #tellTelemetry({ home }: DesktopProfilePaths, stableCode: string): void {
-    this.#deps.telemetry.observeProfileInspection({
-      profileKey: home,
-      stableCode,
-      importedOrMigrated: false,
+  #tellTelemetry({ home }: DesktopProfilePaths, stableCode: string, importedOrMigrated: boolean): void {
+    this.#deps.telemetry.observeProfileInspection({ profileKey: home, stableCode, importedOrMigrated });
+  }
+
+  /** Whoever can use the profile does so without the merge. */
+  #putOff(obstacle: ConsolidationObstacle, { outcome, stable_code }: RecoveryProtocolResult): void {
+    if (outcome !== "recovery_required") return this.#deps.consolidation.defer(obstacle);
+    this.#deps.log("desktop_profile_consolidation_primary_blocked", {
+      consolidationStableCode: obstacle.stable_code,
+      primaryStableCode: stable_code,
     });
+  }
+
+  async #adoptCredential(
+    profile: DesktopProfilePaths,
+    inspection: RecoveryProtocolResult,
+  ): Promise<RecoveryProtocolResult> {
+    const { adoption, consolidation, log, runner } = this.#deps;
+    if (inspection.outcome === "recovery_required" || !consolidation.pendingCredential) return inspection;
+    try {
+      await adoption.adoptPendingCredential();
+    } catch (failure) {
+      // A locked keychain never counts as "no key".
+      if (startupFailureCode(failure) === "keychain_unavailable") throw failure;
+      // The next start tries again. What decides now is the profile itself, which may hold half a commit.
+      log("desktop_profile_consolidation_credential_failed", { error: messageOf(failure) });
+    }
+    return this.#repair(profile, await runner.inspectDesktopProfile(profile));
   }
 
   async #repair(

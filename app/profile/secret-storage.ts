@@ -2,6 +2,7 @@
  * Keeps the user's keys: encrypted by the operating system, or as plain base64 when the operator chose that. A locked
  * keychain is an error that the user can act on, never a reason to store a key in a weaker form.
  */
+import { DesktopStartupError } from "../core/boot-status.ts";
 import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfilePaths } from "../core/profile-paths.ts";
 import type { Encryption } from "../platform/encryption.ts";
@@ -37,6 +38,15 @@ function shouldUseMockKeychainForPolicy(value: string | undefined, platform: Nod
 
 function plainSecret(secret: string): EncryptedSecret {
   return { value: Buffer.from(secret, "utf8").toString("base64"), encryption: "plain" };
+}
+
+export function keychainUnavailableError(): DesktopStartupError {
+  return new DesktopStartupError(
+    "keychain_unavailable",
+    "Pellowmarsh needs the OS keychain to read or safely adopt this credential, " +
+      "but the keychain is currently unavailable. Unlock it and reopen " +
+      'Pellowmarsh, or use "Reset setup" to start over.',
+  );
 }
 
 export class SecretStorage {

@@ -3,7 +3,6 @@
  * model service whose user is led to the set-up. A locked keychain stops the start; it never counts as "no credential".
  */
 
-import { DesktopStartupError } from "../core/boot-status.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { DesktopLocale } from "../core/locale.ts";
 import { messageOf } from "../core/message-of.ts";
@@ -15,7 +14,7 @@ import type { DesktopCredential } from "./desktop-credential.ts";
 import { pathExists } from "./path-checks.ts";
 import { boundTo } from "./recovery-protocol.ts";
 import { RECOVERY_LOCK_TIMEOUT_SECONDS, type RecoveryRunner } from "./recovery-runner.ts";
-import type { SecretStorage } from "./secret-storage.ts";
+import { keychainUnavailableError, type SecretStorage } from "./secret-storage.ts";
 import type { SettingsTransaction } from "./settings-transaction.ts";
 import type { UnansweredSetupFile } from "./unanswered-setup.ts";
 
@@ -59,12 +58,7 @@ export class StartupConnection {
     const isEncrypted = credential?.encryption === "safeStorage";
     const holdsKey = Boolean(credential?.encryptedApiKey || credential?.encryptedSearchApiKey);
     if ((pendingSetup || (isEncrypted && holdsKey)) && secrets.isKeychainUnavailable()) {
-      throw new DesktopStartupError(
-        "keychain_unavailable",
-        "Pellowmarsh needs the OS keychain to read or safely adopt this credential, " +
-          "but the keychain is currently unavailable. Unlock it and reopen " +
-          'Pellowmarsh, or use "Reset setup" to start over.',
-      );
+      throw keychainUnavailableError();
     }
     const isReadable = !isEncrypted || secrets.desktopSecretStoragePolicyBackend() === "safeStorage";
     if (credential && !pendingSetup && isReadable && secrets.isConnectionReady(credential)) {

@@ -118,6 +118,7 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
   const maintenance = createMaintenance(ground, platform, profile, {
     ...rooms,
     updates,
+    ...settings,
     gateway,
     openOrResumeDesktopApp: () => opening.openOrResumeDesktopApp(),
   });

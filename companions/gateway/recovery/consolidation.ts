@@ -16,9 +16,10 @@ import {
   replaceFile,
 } from "../../common/files.ts";
 import { record } from "../../common/http.ts";
+import { parseConfig } from "../configuration.ts";
 import { Profile } from "../profile.ts";
 import { ProfileLock } from "../profile-lock.ts";
-import { readRevision } from "./revision.ts";
+import { raiseRevision, readRevision } from "./revision.ts";
 
 interface Consolidation {
   readonly schema_version: 1;
@@ -78,6 +79,10 @@ function findSource(archive: string, ids: readonly string[]) {
   return found[0];
 }
 
+function modelService(config: Buffer): unknown {
+  return record(parseConfig(config.toString("utf8"))?.llm)?.provider;
+}
+
 class Archive {
   readonly profile: Profile;
   readonly #legacy: string;
@@ -108,12 +113,23 @@ class Archive {
     for (const id of waiting) renameSync(join(this.#legacy, id), join(archive, id));
     if (waiting.length) flushDirectory(this.#legacy);
     flushDirectory(archive);
+    this.#takeConfiguration(archive);
     const result = this.#describe(backup, archive);
     if (result)
       replaceFile(join(backup, "receipt.json"), JSON.stringify({ ...result, transaction_id: transaction }));
     else rmSync(backup, { recursive: true });
     rmSync(this.#marker);
     return result ?? this.#latest();
+  }
+
+  /** A profile without a model service goes on with the configuration that the credential belongs to. */
+  #takeConfiguration(archive: string): void {
+    const source = findSource(archive, profileIds(archive));
+    const older = source && readOptional(join(archive, source.id, "pellowmarsh", "config.toml"));
+    const own = readOptional(this.profile.config);
+    if (!older || !own || modelService(own) || !modelService(older)) return;
+    replaceFile(this.profile.config, older);
+    raiseRevision(this.profile);
   }
 
   #describe(backup: string, archive: string): Consolidation | null {

@@ -1,4 +1,5 @@
 import { Button, Section, useAnswer } from "../controls.tsx";
+import { PutOff } from "../put-off.tsx";
 import type { ViewProps } from "../views.ts";
 import "./home.css";
 
@@ -11,7 +12,7 @@ interface Task {
 const TASKS = "/api/companion/tasks";
 
 /** Says what this page is, gives the gateway something to do, and leads to everything else. */
-export function HomeView({ gateway, navigation, views }: ViewProps) {
+export function HomeView({ desktop, gateway, navigation, views }: ViewProps) {
   return (
     <>
       <p class="stand-in">
@@ -23,6 +24,7 @@ export function HomeView({ gateway, navigation, views }: ViewProps) {
           <Button run={() => navigation.go("/chat/new", null)}>Begin a new session</Button>
         </div>
       )}
+      <PutOff desktop={desktop} />
       <Tasks gateway={gateway} />
       <ul class="cards" aria-label="What there is to see">
         {views

@@ -1,0 +1,220 @@
+import { basename } from "node:path";
+import type { DesktopLog } from "../../core/desktop-log.ts";
+import type { DesktopLocale } from "../../core/locale.ts";
+import type { DesktopProfiles } from "../../core/profile-paths.ts";
+import type { DesktopWriterAdmission } from "../../core/writer-admission.ts";
+import type { CredentialStore } from "../../profile/credential-store.ts";
+import {
+  type DesktopCredential,
+  desktopCredentialHasUserConfiguration,
+  normalizeDesktopCredential,
+  serializeDesktopCredential,
+} from "../../profile/desktop-credential.ts";
+import type { Engine } from "../../profile/engine.ts";
+import { readOptionalDesktopText } from "../../profile/read-optional-text.ts";
+import type { RecoveryRunner } from "../../profile/recovery-runner.ts";
+import { resolvedPathsEqual } from "../../profile/resolved-paths.ts";
+import { keychainUnavailableError, type SecretStorage } from "../../profile/secret-storage.ts";
+import type { SettingsTransaction } from "../../profile/settings-transaction.ts";
+import { parseArchivedCredential, readArchivedCredential } from "./archived-credential.ts";
+import { validateDesktopProfileConsolidationPaths } from "./consolidation-paths.ts";
+import type { DesktopProfileConsolidationResult } from "./consolidation-protocol.ts";
+import { runDesktopProfileConsolidationCli } from "./consolidation-runner.ts";
+import type { ProfileConsolidation } from "./profile-consolidation.ts";
+
+export interface CredentialAdoptionDeps {
+  readonly log: DesktopLog;
+  readonly profiles: Pick<DesktopProfiles, "active" | "configPath" | "credentialPath" | "userDataDir">;
+  readonly writers: Pick<DesktopWriterAdmission, "begin">;
+  /** The merge whose credential waits. */
+  readonly merge: Pick<ProfileConsolidation, "pendingCredential">;
+  readonly locale: Pick<DesktopLocale, "current">;
+  readonly engine: Pick<Engine, "run">;
+  readonly runner: Pick<RecoveryRunner, "inspectDesktopProfile">;
+  readonly credentials: Pick<CredentialStore, "loadDesktopCredential">;
+  readonly secrets: SecretStorage;
+  readonly transaction: Pick<SettingsTransaction, "applyDesktopSettingsPair" | "commitSettingsPair">;
+}
+
+/** How an adoption ended for good. */
+type CredentialAdoptionDisposition = "primary_exists" | "source_unusable" | "adopted";
+
+/** A credential whose keys could be read, and the keys. */
+interface ReadableCredential {
+  readonly credential: DesktopCredential;
+  readonly apiKey: string;
+  readonly searchApiKey: string;
+}
+
+/**
+ * Gives the primary profile the model service and key of the older profile that was merged into it. What the primary
+ * profile has itself always wins. Until the engine has noted how it ended, every start tries again.
+ */
+export class CredentialAdoption {
+  readonly #deps: CredentialAdoptionDeps;
+
+  constructor(deps: CredentialAdoptionDeps) {
+    this.#deps = deps;
+  }
+
+  /** Does nothing when no credential waits. Fails with "keychain_unavailable" when the user has to unlock it first. */
+  async adoptPendingCredential(): Promise<void> {
+    const { log, merge, writers } = this.#deps;
+    const { pendingCredential } = merge;
+    if (!pendingCredential) return;
+    const finish = writers.begin("adopt consolidated Desktop credential");
+    try {
+      const disposition = await this.#adopt(pendingCredential);
+      await this.acknowledgePendingCredential();
+      log("desktop_profile_consolidation_credential_acknowledged", {
+        sourceRecoveryId: pendingCredential.configuration_source_recovery_id,
+        disposition,
+      });
+    } finally {
+      finish();
+    }
+  }
+
+  /**
+   * Has the engine note that nobody will take over the archived credential any more. The caller holds a writer slot. A reset
+   * and a deletion do this first, or the next start would bring the old key back.
+   */
+  async acknowledgePendingCredential(): Promise<void> {
+    const { engine, merge, profiles } = this.#deps;
+    const { pendingCredential: pending } = merge;
+    if (!pending) return;
+    if (pending.backup_path === null || pending.receipt_path === null) {
+      throw new Error("Desktop credential adoption acknowledgement was not pending.");
+    }
+    const primary = profiles.active;
+    const answer = await runDesktopProfileConsolidationCli(engine, primary, [
+      "acknowledge-profile-credential",
+      "--user-data",
+      profiles.userDataDir,
+      "--primary-home",
+      primary.home,
+      "--transaction-id",
+      basename(pending.backup_path),
+      "--json",
+    ]);
+    await validateDesktopProfileConsolidationPaths(answer, primary);
+    if (!isConfirmation(answer, pending)) {
+      throw new Error("Desktop credential adoption acknowledgement changed its receipt metadata.");
+    }
+    merge.pendingCredential = null;
+  }
+
+  async #adopt(consolidation: DesktopProfileConsolidationResult): Promise<CredentialAdoptionDisposition> {
+    const { log, profiles } = this.#deps;
+    const existing = await readOptionalDesktopText(profiles.credentialPath);
+    // Asked first: whoever has a key does not depend on the archive.
+    if (existing !== null && desktopCredentialHasUserConfiguration(existing)) return "primary_exists";
+    const sourceRecoveryId = consolidation.configuration_source_recovery_id;
+    const source = this.#read(await readArchivedCredential(consolidation));
+    if (typeof source === "string") {
+      log("desktop_profile_consolidation_credential_skipped", { sourceRecoveryId, stableCode: source });
+      return "source_unusable";
+    }
+    await this.#publish(source, existing);
+    log("desktop_profile_consolidation_credential_adopted", { sourceRecoveryId });
+    return "adopted";
+  }
+
+  /** The credential, or why it is of no use. A locked keychain says nothing of that, so it fails. */
+  #read(text: string): ReadableCredential | string {
+    const { secrets } = this.#deps;
+    let credential: DesktopCredential;
+    try {
+      credential = parseArchivedCredential(text);
+    } catch {
+      return "archived_credential_invalid";
+    }
+    const { encryptedApiKey, encryptedSearchApiKey, encryption } = credential;
+    const needsKeychain = encryption === "safeStorage" && (encryptedApiKey || encryptedSearchApiKey);
+    if (needsKeychain && secrets.isKeychainUnavailable()) throw keychainUnavailableError();
+    const isUsable = (stored: string, plain: string) => stored === "" || plain !== "";
+    try {
+      const apiKey = secrets.decryptApiKey(credential);
+      const searchApiKey = secrets.decryptSearchApiKey(credential);
+      if (isUsable(encryptedApiKey, apiKey) && isUsable(encryptedSearchApiKey, searchApiKey)) {
+        return { credential, apiKey, searchApiKey };
+      }
+    } catch {
+      // Another keychain has encrypted it.
+    }
+    return "archived_credential_decryption_failed";
+  }
+
+  async #publish({ credential, apiKey, searchApiKey }: ReadableCredential, existing: string | null) {
+    const { credentials, locale, profiles, secrets, transaction } = this.#deps;
+    const profile = profiles.active;
+    const config = await readOptionalDesktopText(profiles.configPath);
+    if (config === null) {
+      // A profile of nothing but a credential has no configuration that could be an authority.
+      const own = normalizeDesktopCredential({
+        ...credential,
+        configAuthority: "generated",
+        importTransactionId: "",
+      });
+      await transaction.applyDesktopSettingsPair(profile, {
+        expectedCredential: existing,
+        prepare: () => ({
+          credential: own,
+          credentialText: serializeDesktopCredential(own),
+          defaultLocale: locale.current,
+        }),
+      });
+    } else {
+      await this.#commitBeside(config, serializeDesktopCredential(credential), existing);
+    }
+    const published = await credentials.loadDesktopCredential();
+    if (!published) throw new Error("The consolidated Desktop credential was not published.");
+    secrets.decryptedSecretCache.clear();
+    secrets.rememberDecryptedCredentialSecrets(published, apiKey, searchApiKey, profile);
+  }
+
+  /** The existing `config.toml` keeps its bytes. */
+  async #commitBeside(config: string, credential: string, existing: string | null): Promise<void> {
+    const { profiles, runner, transaction } = this.#deps;
+    const profile = profiles.active;
+    const inspection = await runner.inspectDesktopProfile(profile);
+    if (inspection.outcome === "recovery_required" || !inspection.transaction_id) {
+      const code = inspection.stable_code;
+      throw new Error(`The consolidated primary config is not ready for credential adoption (${code}).`);
+    }
+    const result = await transaction.commitSettingsPair(profile, inspection, {
+      expected_config: config,
+      config,
+      expected_credential: existing,
+      credential,
+    });
+    if (result.outcome === "recovery_required") {
+      throw new Error(`The consolidated Desktop credential was not adopted (${result.stable_code}).`);
+    }
+  }
+}
+
+/** Whether the answer speaks of the same merge, whose credential is settled now. */
+function isConfirmation(
+  answer: DesktopProfileConsolidationResult,
+  pending: DesktopProfileConsolidationResult,
+): boolean {
+  const isSamePath = (a: string | null, b: string | null) =>
+    a !== null && b !== null && resolvedPathsEqual(a, b);
+  const isSameId = (a: string | null | undefined, b: string | null) => a?.toLowerCase() === b?.toLowerCase();
+  return (
+    answer.outcome === "noop" &&
+    answer.credential_adoption_status === "complete" &&
+    isSamePath(answer.backup_path, pending.backup_path) &&
+    isSamePath(answer.receipt_path, pending.receipt_path) &&
+    isSameId(answer.configuration_source_recovery_id, pending.configuration_source_recovery_id) &&
+    isSamePath(answer.configuration_source_credential_path, pending.configuration_source_credential_path) &&
+    answer.configuration_source_credential_sha256 === pending.configuration_source_credential_sha256 &&
+    answer.configuration_source_credential_size === pending.configuration_source_credential_size &&
+    answer.consumed_recovery_ids.length === pending.consumed_recovery_ids.length &&
+    answer.consumed_recovery_ids.every((id, index) =>
+      isSameId(id, pending.consumed_recovery_ids[index] ?? null),
+    ) &&
+    answer.revision === pending.revision
+  );
+}

@@ -1,0 +1,121 @@
+import { startupFailureCode } from "../../core/boot-status.ts";
+import type { DesktopLog } from "../../core/desktop-log.ts";
+import { messageOf } from "../../core/message-of.ts";
+import type { DesktopProfilePaths, DesktopProfiles } from "../../core/profile-paths.ts";
+import type { StartupStages } from "../../core/startup-stages.ts";
+import type { DesktopWriterAdmission } from "../../core/writer-admission.ts";
+import type { Engine } from "../../profile/engine.ts";
+import type { DesktopRecoveryState } from "../recovery-state.ts";
+import { validateDesktopProfileConsolidationPaths } from "./consolidation-paths.ts";
+import type { DesktopProfileConsolidationResult } from "./consolidation-protocol.ts";
+import { runDesktopProfileConsolidationCli } from "./consolidation-runner.ts";
+
+export interface ProfileConsolidationDeps {
+  readonly log: DesktopLog;
+  readonly stages: Pick<StartupStages, "observe">;
+  readonly profiles: Pick<DesktopProfiles, "active" | "legacyRecovery" | "userDataDir">;
+  readonly writers: DesktopWriterAdmission;
+  readonly engine: Pick<Engine, "run">;
+  readonly state: DesktopRecoveryState;
+  recoverVerifiedOrphanGatewayBeforeSpawn(profile: DesktopProfilePaths): Promise<void>;
+}
+
+/** Why a merge did not take place. */
+export type ConsolidationObstacle = Pick<DesktopProfileConsolidationResult, "stable_code" | "errors">;
+
+/**
+ * Merges the profiles that older builds have left into the primary one, once. A merge that is not possible is put off and
+ * never keeps a healthy profile shut.
+ */
+export class ProfileConsolidation {
+  readonly #deps: ProfileConsolidationDeps;
+  #isDone = false;
+  #running: Promise<ConsolidationObstacle | null> | null = null;
+  /** The merge whose credential the primary profile has still to take over. */
+  pendingCredential: DesktopProfileConsolidationResult | null = null;
+
+  constructor(deps: ProfileConsolidationDeps) {
+    this.#deps = deps;
+  }
+
+  /**
+   * Null when nothing is left to merge, or the merge was put off. Fails when another operation holds the profile, or when
+   * the merge takes too long: the next attempt to start goes on with it.
+   */
+  async consolidateBeforeStartup(): Promise<ConsolidationObstacle | null> {
+    if (this.#isDone || this.#deps.state.maintenance) return null;
+    this.#running ??= this.#consolidate().finally(() => {
+      this.#running = null;
+    });
+    return this.#running;
+  }
+
+  /** The profile opens without the merge, and the pages offer to try it again. */
+  defer({ stable_code, errors }: ConsolidationObstacle): void {
+    const { log, profiles, state } = this.#deps;
+    const detail = errors.find((error) => error.trim())?.trim() ?? "";
+    const recovery_profile_count = profiles.legacyRecovery.length;
+    state.maintenance = {
+      kind: "profile-consolidation",
+      stable_code,
+      retryable: true,
+      recovery_profile_count,
+    };
+    state.maintenanceDetail = detail;
+    log("desktop_profile_consolidation_deferred", {
+      stableCode: stable_code,
+      detail,
+      recoveryProfileCount: recovery_profile_count,
+    });
+  }
+
+  async #consolidate(): Promise<ConsolidationObstacle | null> {
+    const { log, writers } = this.#deps;
+    const exclusive = writers.tryBeginExclusive("consolidate legacy Desktop profiles");
+    if (!exclusive) {
+      throw new Error("Pellowmarsh is finishing another profile operation. Try startup again.");
+    }
+    try {
+      await writers.waitForAtMost(1);
+      return await this.#merge();
+    } catch (failure) {
+      if (startupFailureCode(failure) === "profile_timed_out") throw failure;
+      // An old profile that is damaged, or a full disk, says nothing of the primary profile.
+      const error = messageOf(failure);
+      log("desktop_profile_consolidation_failed", { error });
+      return { stable_code: "profile_consolidation_failed", errors: [error] };
+    } finally {
+      exclusive.finish();
+      writers.reopen(exclusive.admissionToken);
+    }
+  }
+
+  async #merge(): Promise<ConsolidationObstacle | null> {
+    const { engine, log, profiles, stages, state } = this.#deps;
+    const primary = profiles.active;
+    const legacy = profiles.legacyRecovery;
+    // A gateway that was left behind on any of them would hold its lock.
+    for (const profile of [...legacy, primary]) {
+      await this.#deps.recoverVerifiedOrphanGatewayBeforeSpawn(profile);
+    }
+    const recoveryProfileCount = legacy.length;
+    stages.observe("profile-reconcile", { command: "consolidate-profile", recoveryProfileCount });
+    const options = ["--user-data", profiles.userDataDir, "--primary-home", primary.home, "--json"];
+    const result = await runDesktopProfileConsolidationCli(engine, primary, [
+      "consolidate-profiles",
+      ...options,
+    ]);
+    await validateDesktopProfileConsolidationPaths(result, primary);
+    log("desktop_profile_consolidation_completed", {
+      outcome: result.outcome,
+      stableCode: result.stable_code,
+      recoveryProfileCount,
+      consumedRecoveryProfileCount: result.consumed_recovery_ids.length,
+    });
+    if (result.outcome === "blocked") return result;
+    state.maintenance = null;
+    this.pendingCredential = result.credential_adoption_status === "pending" ? result : null;
+    this.#isDone = true;
+    return null;
+  }
+}

@@ -1,0 +1,62 @@
+import { createHash, randomUUID } from "node:crypto";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { parse } from "smol-toml";
+import { afterEach, beforeEach, expect, it } from "vitest";
+import { connectedUi, openView, pressButton } from "./control-ui.ts";
+import { eventually } from "./devtools-page.ts";
+import { Desk } from "./running-application.ts";
+
+let desk: Desk;
+beforeEach(() => {
+  desk = new Desk();
+});
+afterEach((context) => desk.clear(context));
+
+const KEY = "sk-of-an-older-version";
+const digest = createHash("sha256").update(KEY).digest("hex").slice(0, 8);
+const config = () => join(desk.userData, "pellowmarsh", "config.toml");
+const logged = (event: string) => desk.log().filter((record) => record.event === event);
+
+it("takes over the key of an older profile, and puts that off when it is not possible", async () => {
+  const older = join(desk.userData, "recovery-profiles", randomUUID());
+  mkdirSync(join(older, "pellowmarsh"), { recursive: true });
+  const credential = {
+    provider: "anthropic",
+    model: "an-old-model",
+    apiKeyEnv: "ANTHROPIC_API_KEY",
+    encryptedApiKey: Buffer.from(KEY).toString("base64"),
+    encryption: "plain",
+  };
+  writeFileSync(join(older, "desktop-credential.json"), JSON.stringify(credential));
+  const llm = 'provider = "anthropic"\nmodel = "an-old-model"\napi_key_env = "ANTHROPIC_API_KEY"';
+  writeFileSync(join(older, "pellowmarsh", "config.toml"), `[llm]\n${llm}\n`);
+  // The disk is full, or the old profile is damaged: that keeps nobody from working.
+  desk.companions.setFaults([
+    { id: "full", at: "recovery consolidate-profiles", do: "exit", code: 1, times: 1 },
+  ]);
+  const application = await desk.launch();
+  await application.ready();
+  const page = await connectedUi(application);
+  const first = await desk.nextGateway();
+  expect(first.keys).toEqual([]);
+  await pressButton(page, "Try again");
+  const isAdopted = () => logged("desktop_profile_consolidation_credential_acknowledged").length === 1;
+  await eventually("the old key", isAdopted);
+  expect((await desk.nextGateway(first)).keys).toEqual([{ name: "ANTHROPIC_API_KEY", sha256: digest }]);
+  await openView(await connectedUi(application), "/settings");
+  expect(readdirSync(join(desk.userData, "recovery-profiles"))).toEqual([]);
+  expect(await application.end("SIGTERM")).toBe(0);
+
+  // It is done once. A damaged configuration is restored, and stays beside the new one.
+  writeFileSync(config(), "[llm");
+  const second = await desk.launch();
+  await second.ready();
+  await connectedUi(second);
+  expect(parse(readFileSync(config(), "utf8"))).toMatchObject({ llm: { provider: "anthropic" } });
+  const aside = readdirSync(join(desk.userData, "pellowmarsh")).filter((name) => name.includes("damaged"));
+  expect(aside).toHaveLength(1);
+  expect(logged("desktop_profile_consolidation_credential_adopted")).toHaveLength(1);
+  expect(await second.end("SIGTERM")).toBe(0);
+  await eventually("an empty desk", () => desk.processes().length === 0);
+});
