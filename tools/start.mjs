@@ -90,11 +90,17 @@ const own = Object.entries({
   "user-data": userData,
 }).map(([name, value]) => (value === true ? `--${name}` : `--${name}=${value}`));
 
+const needsNoSandbox = isElectron && process.getuid?.() === 0;
+if (needsNoSandbox) {
+  console.log(
+    "Started as root, Electron runs without its sandbox. A popup then doesn't know who opened it, so many sign-ins fail.",
+  );
+}
 const [program, ...first] = isElectron
   ? [
       // The package's name stands for its program, which is fetched now when it is missing.
       (await import("electron")).default,
-      ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+      ...(needsNoSandbox ? ["--no-sandbox"] : []),
       join(root, "build", "electron"),
     ]
   : [process.execPath, "--enable-source-maps", join(root, "build", "chromium", "main.js")];

@@ -35,12 +35,15 @@ export interface PageHost {
   onPort(channel: string, listener: (data: unknown, ports: readonly PagePort[]) => void): () => void;
 }
 
-/** A script of the application that runs in a page before the page's own, in every document. */
+/** A script of the application that runs in a page before the page's own, in every document but the empty ones of frames. */
 export interface PageProgram {
   /** In a world that shares the document with the page, but no variable. */
   run(host: PageHost): void;
-  /** Then among the page's scripts, before the first of them. It must stand alone: nothing around it goes along. */
-  inPage?(): void;
+  /**
+   * Then among the page's scripts, before the first of them. Only its text goes there: nothing around it goes along, and it
+   * must be an arrow function, because the text of a method is no expression.
+   */
+  readonly inPage?: () => void;
 }
 
 /** A message port as a page has it. */

@@ -6,8 +6,8 @@ import type { View } from "./views.ts";
 import type { AppWindow } from "./windows.ts";
 
 /**
- * The script that runs before a page's own first script, in every document and in popups too; "bridge" in those of the top
- * frame only.
+ * The script that runs before a page's own first script, in popups too and in every document but "about:blank" in a frame;
+ * "bridge" in those of the top frame only.
  */
 export type PageScript = "bridge" | "prompt" | "editor";
 
@@ -196,6 +196,7 @@ export interface Page {
    * wide; with a size, the released host makes the picture as small as that.
    */
   capture(size?: Size): Promise<Picture>;
+  /** While it is off, a hidden page believes that the user sees it: a chat may mark its messages as read. */
   throttlesInBackground: boolean;
   /**
    * Closes the host's window of an alert, confirm or prompt without choosing. False when that is not safe here; the

@@ -2,11 +2,11 @@ import { fileURLToPath } from "node:url";
 import { app, dialog } from "electron";
 import { createElectronPlatform } from "../electron/host.ts";
 import type { HostUnderTest } from "./deeds.ts";
+import { electronScenarios } from "./electron-scenarios.ts";
 import { prepare } from "./kit.ts";
-import { scenarios } from "./scenarios.ts";
 import { scriptDeeds } from "./script-deeds.ts";
 
-/** Plays the scenarios inside the engine's main process, and writes a line for each: its name and how it failed. */
+/** Plays the scenarios inside the engine's main process, and writes two lines for each: its name, then how it failed. */
 async function play(): Promise<void> {
   const platform = createElectronPlatform({
     pageScriptsDir: fileURLToPath(new URL(".", import.meta.url)),
@@ -22,7 +22,8 @@ async function play(): Promise<void> {
   };
   const host: HostUnderTest = { platform, deeds: { ...scriptDeeds, decide }, end: async () => {} };
   await prepare(host, process.env.CONTRACT_USER_DATA ?? "");
-  for (const { name, run } of scenarios) {
+  for (const { name, run } of electronScenarios) {
+    process.stdout.write(`${JSON.stringify({ name })}\n`);
     const failure = await run(host).then(
       () => null,
       (error: unknown) => (error instanceof Error ? (error.stack ?? error.message) : String(error)),

@@ -7,13 +7,15 @@ import { dirname, join } from "node:path";
 import { createInterface } from "node:readline";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
-import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { scenarios } from "./scenarios.ts";
+import { afterAll, beforeAll, describe, test } from "vitest";
+import { electronScenarios } from "./electron-scenarios.ts";
 
 const binary = installedBinary();
 
 describe.skipIf(!binary)("electron", () => {
   const failures = new Map<string, string | null>();
+  /** Why a scenario has no result. */
+  let end = "The program has not begun.";
   let folder = "";
   let program: ChildProcess | null = null;
 
@@ -29,7 +31,8 @@ describe.skipIf(!binary)("electron", () => {
     for await (const line of createInterface(child.stdout)) {
       if (!line.startsWith('{"name"')) continue;
       const { name, failure } = JSON.parse(line);
-      failures.set(name, failure);
+      if (failure === undefined) end = `The program ended during "${name}".`;
+      else failures.set(name, failure);
     }
   }, 120_000);
 
@@ -38,8 +41,11 @@ describe.skipIf(!binary)("electron", () => {
     await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   });
 
-  for (const { name } of scenarios) {
-    test(name, () => expect(failures.get(name) ?? (failures.has(name) ? null : "never ran")).toBeNull());
+  for (const { name } of electronScenarios) {
+    test(name, () => {
+      const failure = failures.has(name) ? failures.get(name) : end;
+      if (failure) throw new Error(failure);
+    });
   }
 });
 

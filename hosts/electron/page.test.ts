@@ -1,8 +1,12 @@
 import { EventEmitter } from "node:events";
+import { Script } from "node:vm";
 import type { Session, WebContents } from "electron";
 import { beforeEach, expect, test, vi } from "vitest";
+import { browserPromptProgram } from "../../app/browser/page/browser-prompt.ts";
+import { contractProgram } from "../contract/page/program.ts";
 import { ElectronPage } from "./page.ts";
 import { ElectronStorage } from "./storage.ts";
+import type { ElectronWindow } from "./windows.ts";
 
 /** What the host makes of the engine's news, on an engine that only says what its documentation promises. */
 
@@ -16,7 +20,10 @@ vi.mock("electron", () => ({
 
 class Contents extends EventEmitter {
   readonly id = 1;
-  readonly debugger = Object.assign(new EventEmitter(), { isAttached: () => false });
+  readonly debugger = Object.assign(new EventEmitter(), {
+    isAttached: (): boolean => false,
+    sendCommand: vi.fn<(method: string) => Promise<object>>(),
+  });
   readonly mainFrame = { frameTreeNodeId: 7 };
   readonly reload = vi.fn();
   isBusy = false;
@@ -128,4 +135,34 @@ test("an embedded page keeps its zoom on another site, and Control with the whee
   contents.emit("zoom-changed", {}, "in");
   contents.emit("zoom-changed", {}, "in");
   expect(told.map((zoom) => zoom.toFixed(2))).toEqual(["2.40", "2.88", "3.00"]);
+});
+
+test.each([browserPromptProgram, contractProgram])(
+  "the engine can compile what is to run in a page",
+  ({ inPage }) => {
+    // Put into brackets, as the engine does.
+    expect(() => new Script(`(${inPage})`)).not.toThrow();
+  },
+);
+
+test("closes a page's dialog by an event of the engine's own, where that is heard", () => {
+  page.owner = { views: [] } as unknown as ElectronWindow;
+  expect(page.closeNativeDialog()).toBe(false);
+  const closed = vi.fn();
+  contents.on("-cancel-dialogs", closed);
+  expect([page.closeNativeDialog(), closed.mock.calls.length]).toEqual([true, 1]);
+});
+
+test("looks into a page that still loads, over its DevTools channel", async () => {
+  contents.debugger.isAttached = () => true;
+  contents.debugger.sendCommand.mockImplementation(async (method) => {
+    if (method === "Page.getFrameTree") return { frameTree: { frame: { id: "top" } } };
+    return method === "Runtime.evaluate" ? { result: { value: 1 } } : { executionContextId: 7 };
+  });
+  expect(await page.runScript("1", 1004)).toBe(1);
+  expect(contents.debugger.sendCommand).toHaveBeenCalledWith(
+    "Runtime.evaluate",
+    expect.objectContaining({ contextId: 7 }),
+    undefined,
+  );
 });

@@ -1,3 +1,4 @@
+import type { EventEmitter } from "node:events";
 import { dialog, type WebContents, type WebPreferences } from "electron";
 import { Signal } from "../../app/core/signal.ts";
 import type { Plain, Size } from "../../app/platform/events.ts";
@@ -5,6 +6,7 @@ import type { Frame, Page, PageQuestion, Picture, PopupRequest } from "../../app
 import type { Port } from "../../app/platform/ports.ts";
 import { goneError } from "../common/gone.ts";
 import { PageSignals } from "../common/page-signals.ts";
+import { runScriptOver } from "../common/run-script.ts";
 import { zoomWithin } from "../common/zoom.ts";
 import { ElectronDevTools } from "./devtools.ts";
 import { topFrameOf } from "./frames.ts";
@@ -14,6 +16,10 @@ import { answerPopup } from "./popups.ts";
 import { nativePort } from "./ports.ts";
 import type { ElectronStorage } from "./storage.ts";
 import type { ElectronWindow } from "./windows.ts";
+
+interface FrameTreeAnswer {
+  readonly frameTree: { readonly frame: { readonly id: string } };
+}
 
 export class ElectronPage extends PageSignals implements Page {
   readonly id: number;
@@ -121,6 +127,9 @@ export class ElectronPage extends PageSignals implements Page {
 
   set throttlesInBackground(throttles: boolean) {
     this.#live?.setBackgroundThrottling(throttles);
+    const isShown = this.owner?.views.every(({ isVisible, page }) => page !== this || isVisible);
+    // The engine lets a hidden page go on painting until somebody has taken a picture of it.
+    if (throttles && !isShown) this.capture().catch(() => {});
   }
 
   async load(url: string, request?: PopupRequest): Promise<void> {
@@ -184,9 +193,21 @@ export class ElectronPage extends PageSignals implements Page {
 
   async runScript(code: string, world?: 1004 | 1005): Promise<Plain> {
     const contents = this.#requireLife();
+    const { devTools } = this;
+    if (world !== undefined && devTools.isAttached) {
+      const { frameTree } = (await devTools.send("Page.getFrameTree")) as FrameTreeAnswer;
+      const send = (method: string, parameters: object) => devTools.send(method, parameters);
+      return runScriptOver(send, frameTree.frame.id, code, world);
+    }
+    // This waits until the page has stopped loading, which may never come.
     if (world !== undefined) return contents.executeJavaScriptInIsolatedWorld(world, [{ code }]);
-    // The page's own method would wait for the end of a load, which may never come. The engine copies plain data only.
-    return (await contents.mainFrame.executeJavaScript(code)) as Plain;
+    try {
+      // So would the page's own method. The engine copies plain data only.
+      return (await contents.mainFrame.executeJavaScript(code)) as Plain;
+    } catch (error) {
+      // The engine fails with a mere text.
+      throw error instanceof Error ? error : new Error(String(error));
+    }
   }
 
   find(text: string, next?: "forward" | "backward"): number {
@@ -220,8 +241,12 @@ export class ElectronPage extends PageSignals implements Page {
     return { png: image.toPNG(), ...image.getSize() };
   }
 
+  /** The event is the engine's own, and in no list of what it promises: where nobody hears it, the user answers. */
   closeNativeDialog(): boolean {
-    return false;
+    const events: EventEmitter | null = this.#live;
+    if (!this.window || !events?.listenerCount("-cancel-dialogs")) return false;
+    events.emit("-cancel-dialogs");
+    return true;
   }
 
   /** A script of the page stands still until the reply. */

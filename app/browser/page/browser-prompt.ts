@@ -15,12 +15,13 @@ export const browserPromptProgram: PageProgram = {
     };
     host.expose("__pellowmarshBrowserPrompt", { request });
   },
-  inPage() {
+  inPage: () => {
     const { request } = Reflect.get(globalThis, "__pellowmarshBrowserPrompt") as {
       request(message: string, defaultValue: string): string | null;
     };
     const textOf = (value: unknown) => (value === undefined ? "" : `${value}`);
-    globalThis.prompt = (message?: unknown, defaultValue?: unknown) =>
+    const prompt = (message?: unknown, defaultValue?: unknown) =>
       request(textOf(message), textOf(defaultValue));
+    Reflect.set(globalThis, "prompt", prompt);
   },
 };

@@ -11,7 +11,7 @@ export const contractProgram: PageProgram = {
     });
     host.expose("contract", { ask: (text: string) => host.ask({ text }) });
   },
-  inPage() {
+  inPage: () => {
     const { contract } = globalThis as unknown as { readonly contract: { ask(text: string): string | null } };
     Reflect.set(globalThis, "askTwice", (text: string) => contract.ask(text + text));
   },
