@@ -1,9 +1,10 @@
-import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from "node:crypto";
+import { existsSync, linkSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import type { Encryption } from "../../app/platform/encryption.ts";
 
 const CIPHER = "aes-256-gcm";
+const KEY_BYTES = 32;
 
 /** Encrypts with a random key that lies in a file of the profile, which only its owner can read. */
 export class FileKeyEncryption implements Encryption {
@@ -31,14 +32,24 @@ export class FileKeyEncryption implements Encryption {
     }
   }
 
-  /** Two processes may make the first key at once: the file that exists wins. */
+  /**
+   * Two processes may make the first key at once: the one that gets the name first wins. It is whole by then, because a full disk
+   * would otherwise leave an empty one behind for ever.
+   */
   #key(): Buffer {
     const path = this.#path();
+    const present = existsSync(path) ? readFileSync(path) : null;
+    if (present?.length === KEY_BYTES) return present;
+    mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+    const aside = `${path}.${randomUUID()}.tmp`;
     try {
-      mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
-      writeFileSync(path, randomBytes(32), { mode: 0o600, flag: "wx" });
+      writeFileSync(aside, randomBytes(KEY_BYTES), { mode: 0o600, flag: "wx" });
+      if (present) rmSync(path);
+      linkSync(aside, path);
     } catch (error) {
       if (!(error instanceof Error && "code" in error && error.code === "EEXIST")) throw error;
+    } finally {
+      rmSync(aside, { force: true });
     }
     return readFileSync(path);
   }
