@@ -20,7 +20,7 @@ const start = (
 ) => {
   const shell = new RunningShell(
     { resourcesDir: runtime.directory, ...options },
-    { clock, commandLine, gatewayPorts },
+    { clock, commandLine, environment: {}, gatewayPorts },
     isHeldElsewhere,
   );
   shells.push(shell);

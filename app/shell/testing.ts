@@ -13,10 +13,12 @@ export class RunningShell {
   readonly userData = mkdtempSync(join(tmpdir(), "shell-"));
   readonly host: MemoryHost;
   exitStatus: number | null = null;
+  /** Somebody ends the process with a signal. */
+  signal = () => {};
 
   constructor(
     options: MemoryOptions,
-    process: Omit<ShellProcess, "environment" | "onSignal" | "onUncaughtFailure">,
+    process: Omit<ShellProcess, "onSignal" | "onUncaughtFailure">,
     isHeldElsewhere = false,
   ) {
     this.host = createMemoryPlatform({
@@ -38,11 +40,19 @@ export class RunningShell {
         PELLOWMARSH_DESKTOP_UPDATE_SOURCE: "oss",
         // Without releases of its own a test has nobody to ask.
         ...(!process.updates && { PELLOWMARSH_DESKTOP_DISABLE_AUTO_UPDATE: "1" }),
+        ...process.environment,
       },
-      onSignal: () => {},
+      onSignal: (listener) => {
+        this.signal = listener;
+      },
       onUncaughtFailure: () => {},
     });
     this.host.becomeReady();
+  }
+
+  /** By the end of a quit, or because an installer took over. */
+  get hasEnded(): boolean {
+    return (this.exitStatus ?? this.host.application.exitStatus) === 0;
   }
 
   get page() {
@@ -99,7 +109,7 @@ export class RunningShell {
     await vi.waitFor(() => {
       const dialog = windows.allWindows.find(({ options }) => options.card);
       if (dialog) this.host.tellBridge(dialog.page, "quitDialogRespond", "confirm");
-      expect(this.exitStatus).toBe(0);
+      expect(this.hasEnded).toBe(true);
     }, TIMES);
     for (const path of [this.userData, application.userDataDir])
       rmSync(path, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });

@@ -1,3 +1,4 @@
+import { EventEmitter } from "node:events";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -10,7 +11,9 @@ import type { Release } from "../../companions/services/releases/packages.ts";
 import { releaseRoutes } from "../../companions/services/releases/releases.ts";
 import { createMemoryPlatform, type MemoryHost, type MemoryOptions } from "../../hosts/memory/host.ts";
 import { type Clock, systemClock } from "../core/clock.ts";
+import type { DesktopExitPhase } from "../core/exit-state.ts";
 import { createGround, type Ground } from "../core/ground.ts";
+import { WindowsSessionEnd } from "../shell/windows-session-end.ts";
 import type { DesktopUpdateResultInput } from "../telemetry/reports.ts";
 import type { ReleaseSettings } from "./release-settings.ts";
 import type { DesktopUpdateSnapshot, DesktopUpdateStatus } from "./update-snapshot.ts";
@@ -111,6 +114,11 @@ export class TestUpdates {
   host!: MemoryHost;
   ground!: Ground;
   updates!: Updates;
+  /** Completes when the accounts have nothing to save any more. */
+  saveAccounts = async () => {};
+  gatewayStops = 0;
+  /** The installers that were started. They do nothing. */
+  readonly installers: string[] = [];
   readonly #started: Updates[] = [];
 
   constructor(folder = mkdtempSync(join(tmpdir(), "updates-"))) {
@@ -127,10 +135,34 @@ export class TestUpdates {
   restart({ environment = {}, clock = impatientClock, ...options }: TestUpdatesOptions = {}): void {
     this.host = createMemoryPlatform({ platform: "win32", userDataDir: this.folder, ...options });
     this.ground = createGround(this.host.application, { clock, environment });
+    const { exit } = this.ground;
+    const setAppExitPhase = (phase: DesktopExitPhase) => {
+      exit.phase = phase;
+    };
+    const tray = { createWindowsTray: () => {}, destroyWindowsTray: () => {} };
+    const quit = { setAppExitPhase, isConfirmationPending: () => false };
+    const leaving = {
+      quit,
+      sessionEnd: new WindowsSessionEnd({
+        clock,
+        exit,
+        tray,
+        quit: () => quit,
+        telemetry: { finishSession: () => {} },
+        gateway: { stop: { stopGateway: () => {} } },
+      }),
+      tray,
+    };
     const outside: Partial<UpdateOutside> = {
       release: this.releases.settings,
       executablePath: this.windows.executablePath,
       runPowerShell: this.windows.runPowerShell,
+      startInstaller: (path) => {
+        this.installers.push(path);
+        const installer = Object.assign(new EventEmitter(), { unref: () => {} });
+        queueMicrotask(() => installer.emit("spawn"));
+        return installer;
+      },
     };
     this.updates = createUpdates(this.ground, this.host, {
       outside,
@@ -147,13 +179,31 @@ export class TestUpdates {
       },
       createApplicationMenu: () => {},
       openOrResumeDesktopApp: async () => {},
-      ...({} as Pick<UpdateRooms, "accounts" | "gateway" | "leaving">),
+      accounts: { pauseForMaintenance: () => ({ wait: () => this.saveAccounts(), resume: () => {} }) },
+      gateway: this.#gatewayThatStops(),
+      leaving: () => leaving,
     });
     this.#started.push(this.updates);
   }
 
+  #gatewayThatStops(): UpdateRooms["gateway"] {
+    const pause = {
+      stopOwnedGatewayAndWait: async () => void this.gatewayStops++,
+      stayAway: () => {},
+      [Symbol.dispose]: () => {},
+    };
+    return {
+      cleanup: { confirmStoppedGatewayProcessScopes: async () => true },
+      lateReadiness: { gatewayLateReadyObservation: null },
+      pause: () => pause,
+      stop: { allowGracefulShutdownWhileQuitting: false, liveLifecycleOwnedGatewayProcesses: () => [] },
+    };
+  }
+
   /** What a page that may ask gets. */
-  ask(operation: "checkForUpdates" | "downloadUpdate" | "dismissUpdate"): Promise<DesktopUpdateSnapshot> {
+  ask(
+    operation: "checkForUpdates" | "downloadUpdate" | "dismissUpdate" | "relaunchToUpdate",
+  ): Promise<DesktopUpdateSnapshot> {
     return Promise.resolve(this.updates.handlers[operation].handle());
   }
 

@@ -5,8 +5,10 @@ import type { DesktopLog } from "../core/desktop-log.ts";
 import type { DesktopExitPhase, ExitState } from "../core/exit-state.ts";
 import type { CloseToken, DesktopWriterAdmission } from "../core/writer-admission.ts";
 import type { GatewayPause } from "../gateway/gateway-return.ts";
+import type { GatewayStop } from "../gateway/gateway-stop.ts";
 import type { GatewaySupervision } from "../gateway/gateway-supervision.ts";
-import type { LateReadinessObservation } from "../gateway/late-readiness.ts";
+import type { LateReadiness, LateReadinessObservation } from "../gateway/late-readiness.ts";
+import type { GatewayProcessCleanup } from "../gateway/process-tree-cleanup.ts";
 import type { Application } from "../platform/application.ts";
 
 export interface UpdateHoldDeps {
@@ -14,7 +16,14 @@ export interface UpdateHoldDeps {
   readonly application: Pick<Application, "quit">;
   readonly clock: Clock;
   readonly exit: ExitState;
-  readonly gateway: Pick<GatewaySupervision, "cleanup" | "lateReadiness" | "pause" | "stop">;
+  readonly gateway: Pick<GatewaySupervision, "pause"> & {
+    readonly cleanup: Pick<GatewayProcessCleanup, "confirmStoppedGatewayProcessScopes">;
+    readonly lateReadiness: Pick<LateReadiness, "gatewayLateReadyObservation">;
+    readonly stop: Pick<
+      GatewayStop,
+      "allowGracefulShutdownWhileQuitting" | "liveLifecycleOwnedGatewayProcesses"
+    >;
+  };
   readonly startupLog: DesktopLog;
   readonly writers: DesktopWriterAdmission;
   setAppExitPhase(next: DesktopExitPhase, reason: string): void;

@@ -71,7 +71,7 @@ export type StartInstaller = (
   path: string,
   words: readonly string[],
   options: SpawnOptions,
-) => Pick<ReturnType<typeof spawn>, "once" | "unref">;
+) => { once(event: "spawn" | "error", listener: (error?: Error) => void): unknown; unref(): void };
 
 export const startInstaller: StartInstaller = (path, words, options) => spawn(path, words, options);
 
@@ -89,7 +89,7 @@ export async function launchWindowsInstaller(path: string, start: StartInstaller
       windowsHide: false,
     });
     await new Promise<void>((resolve, reject) => {
-      installer.once("spawn", resolve);
+      installer.once("spawn", () => resolve());
       installer.once("error", reject);
     });
     installer.unref();

@@ -50,6 +50,8 @@ export interface Answers {
   openPath(path: string): Later<string>;
   captureSources(): Later<readonly CaptureSource[]>;
   checkForUpdate(): Later<{ readonly available: boolean; readonly version: string }>;
+  /** Completes when the updater has unpacked what it installs, and closes the windows. */
+  prepareUpdate(): Later<void>;
 }
 
 /** A user who cancels everything, and a network that reaches this machine only. */
@@ -78,5 +80,6 @@ export function defaultAnswers(): Answers {
     openPath: () => "",
     captureSources: () => [],
     checkForUpdate: () => ({ available: false, version: "" }),
+    prepareUpdate: () => {},
   };
 }

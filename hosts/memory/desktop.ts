@@ -13,6 +13,7 @@ import type { Theme } from "../../app/platform/theme.ts";
 import type { Tray, Trays } from "../../app/platform/tray.ts";
 import type { Updater } from "../../app/platform/updater.ts";
 import type { AppWindow } from "../../app/platform/windows.ts";
+import type { MemoryWindows } from "./windows.ts";
 import type { World } from "./world.ts";
 
 export class MemorySchemes implements Schemes {
@@ -256,15 +257,23 @@ export class MemoryEncryption implements Encryption {
   }
 }
 
+/**
+ * Like the real one, it closes every window before it quits, and raises whatever it fails with. A test that raises `failed`
+ * itself is an updater that thinks better of it.
+ */
 export class MemoryUpdater implements Updater {
   readonly progress = new Signal<{ readonly percent: number }>();
   readonly downloaded = new Signal<{ readonly version: string }>();
   readonly failed = new Signal<{ readonly error: Error }>();
   readonly #world: World;
+  readonly #windows: MemoryWindows;
+  readonly #application: { quit(): void };
   #found = "";
 
-  constructor(world: World) {
+  constructor(world: World, windows: MemoryWindows, application: { quit(): void }) {
     this.#world = world;
+    this.#windows = windows;
+    this.#application = application;
   }
 
   configure(options: Parameters<Updater["configure"]>[0]): void {
@@ -275,19 +284,48 @@ export class MemoryUpdater implements Updater {
     this.#world.journal.note("updater.setFeed", feed);
   }
 
-  async check(): Promise<{ readonly available: boolean; readonly version: string }> {
-    this.#world.journal.note("updater.check");
-    const result = await this.#world.answers.checkForUpdate();
-    this.#found = result.version;
-    return result;
+  check(): Promise<{ readonly available: boolean; readonly version: string }> {
+    return this.#attempt(async () => {
+      this.#world.journal.note("updater.check");
+      const result = await this.#world.answers.checkForUpdate();
+      this.#found = result.version;
+      return result;
+    });
   }
 
-  async download(): Promise<void> {
-    this.#world.journal.note("updater.download");
-    this.downloaded.raise({ version: this.#found });
+  download(): Promise<void> {
+    return this.#attempt(async () => {
+      this.#world.journal.note("updater.download");
+      this.downloaded.raise({ version: this.#found });
+    });
   }
 
   quitAndInstall(): void {
     this.#world.journal.note("updater.quitAndInstall");
+    void this.#install();
+  }
+
+  async #attempt<T>(work: () => Promise<T>): Promise<T> {
+    try {
+      return await work();
+    } catch (error) {
+      this.failed.raise({ error: error as Error });
+      throw error;
+    }
+  }
+
+  async #install(): Promise<void> {
+    let hasFailed = false;
+    const stopListening = this.failed.listen(() => {
+      hasFailed = true;
+    });
+    await this.#world.answers.prepareUpdate();
+    for (const window of hasFailed ? [] : this.#windows.allWindows) {
+      window.close();
+      // One that stays ends it all, and nobody hears of it.
+      if (!(await window.ending)) return;
+    }
+    stopListening();
+    if (!hasFailed) this.#application.quit();
   }
 }

@@ -109,7 +109,7 @@ export class MemoryHost implements Platform {
     this.fileManager = new MemoryFileManager(world);
     this.theme = new MemoryTheme(world);
     this.encryption = new MemoryEncryption(world);
-    this.updater = new MemoryUpdater(world);
+    this.updater = new MemoryUpdater(world, this.windows, this.application);
     if (options.isReady !== false) this.application.becomeReady();
   }
 
