@@ -1,9 +1,5 @@
-import { extname, posix } from "node:path";
-
-/** As many bytes as a name may have on the file systems of today. */
-export const MAX_NAME_BYTES = 255;
-/** Longer than any ending: what follows such a dot belongs to the title. */
-const MAX_ENDING_BYTES = 32;
+import { posix } from "node:path";
+import { fitFileName } from "../core/fit-file-name.ts";
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: no file name may have them.
 const FORBIDDEN = /[\u0000-\u001f\u007f<>:|?*"]/g;
@@ -11,20 +7,5 @@ const FORBIDDEN = /[\u0000-\u001f\u007f<>:|?*"]/g;
 /** The name that a save dialog begins with. */
 export function suggestedFileName(name: unknown, fallback: string): string {
   const base = posix.basename(String(name ?? "").replaceAll("\\", "/"));
-  return fitFileName(base.replace(FORBIDDEN, "_").replace(/^\.+/, ""), MAX_NAME_BYTES) || fallback;
-}
-
-/** Shortens a name, between two characters and before its ending, until it has no more bytes than that. */
-export function fitFileName(name: string, maxBytes: number): string {
-  if (Buffer.byteLength(name) <= maxBytes) return name;
-  const last = extname(name);
-  const ending = Buffer.byteLength(last) <= MAX_ENDING_BYTES ? last : "";
-  let room = maxBytes - Buffer.byteLength(ending);
-  let kept = "";
-  for (const character of name.slice(0, name.length - ending.length)) {
-    room -= Buffer.byteLength(character);
-    if (room < 0) break;
-    kept += character;
-  }
-  return kept + ending;
+  return fitFileName(base.replace(FORBIDDEN, "_").replace(/^\.+/, "")) || fallback;
 }

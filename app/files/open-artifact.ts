@@ -1,12 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { fitFileName, MAX_NAME_BYTES } from "../core/fit-file-name.ts";
 import { messageOf } from "../core/message-of.ts";
 import { recordOf } from "../core/record.ts";
 import type { FileManager } from "../platform/file-manager.ts";
 import type { ArtifactFolder } from "./artifact-folder.ts";
 import { artifactExtension, safeArtifactFileName } from "./artifact-names.ts";
-import { fitFileName, MAX_NAME_BYTES } from "./file-names.ts";
 import type { OpenArtifactResult } from "./file-requests.ts";
 import { bytesOf } from "./file-saves.ts";
 

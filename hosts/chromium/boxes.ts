@@ -12,6 +12,8 @@ import type { Words } from "./words.ts";
 export interface BoxesDeps extends SmallWindowsDeps {
   readonly desk: Desk;
   readonly words: Words;
+  /** A download that is still under way will put its file there. */
+  isPromised(path: string): boolean;
 }
 
 export interface Answer {
@@ -104,17 +106,18 @@ export class Boxes {
   }
 
   async #judge(typed: readonly string[], isSure: boolean, wish: Wish) {
-    const choice = await judgeChoice(typed, wish);
+    const choice = await judgeChoice(typed, wish, this.#deps.isPromised);
     if (choice.is === "made") return { kind: "made", paths: choice.paths } as const;
     const { is, path } = choice;
     if (is === "folder") return this.#list(typed[0] ?? "", wish, path);
     if (is === "there already" && isSure) return { kind: "made", paths: [path] } as const;
     if (is === "there already") return this.#problem("thereAlready", path, this.#deps.words.replace);
+    if (is === "too long") return this.#problem("tooLong", path);
     return this.#problem(is === "missing" ? "missing" : "noFolder", path);
   }
 
   #problem(
-    word: "missing" | "noFolder" | "thereAlready",
+    word: "missing" | "noFolder" | "thereAlready" | "tooLong",
     path: string,
     goOn: string | null = null,
   ): Extract<ToSmallWindow, { kind: "problem" }> {

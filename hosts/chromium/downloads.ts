@@ -1,5 +1,6 @@
 import { basename, join } from "node:path";
 import type { Protocol } from "devtools-protocol";
+import { fitFileName } from "../../app/core/fit-file-name.ts";
 import type { AppWindow } from "../../app/platform/windows.ts";
 import type { Browser } from "./browser.ts";
 import { ChromiumDownload } from "./download-item.ts";
@@ -70,6 +71,8 @@ export class Downloads {
       log(`The rule for downloads: ${error}`);
       item.refuse();
     }
-    item.decided(() => chooseSavePath(frame?.page.window ?? null, item.fileName, item.dialogTitle));
+    item.decided(() =>
+      chooseSavePath(frame?.page.window ?? null, fitFileName(item.fileName), item.dialogTitle),
+    );
   }
 }

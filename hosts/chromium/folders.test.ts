@@ -45,10 +45,13 @@ it.each([
   [["notes.md"], oneFolder, { is: "no folder", path: "notes.md" }],
   [["new"], archive, { is: "made", paths: ["new.zip"] }],
   [["part 2"], archive, { is: "there already", path: "part 2.zip" }],
+  [["soon"], archive, { is: "there already", path: "soon.zip" }],
+  [["港".repeat(84)], archive, { is: "too long", path: `${"港".repeat(84)}.zip` }],
   [[join("gone", "new.zip")], archive, { is: "missing", path: "gone" }],
 ])("answers the choice %j for %j", async (typed, wish, choice) => {
   const here = (name: string) => folder + sep + name;
   const expected =
     "paths" in choice ? { ...choice, paths: choice.paths.map(here) } : { ...choice, path: here(choice.path) };
-  expect(await judgeChoice(typed.map(here), wish)).toEqual(expected);
+  const isPromised = (path: string) => path === here("soon.zip");
+  expect(await judgeChoice(typed.map(here), wish, isPromised)).toEqual(expected);
 });

@@ -1,6 +1,7 @@
 import { type Dirent, promises } from "node:fs";
 import { homedir } from "node:os";
-import { dirname, extname, join, resolve, sep } from "node:path";
+import { basename, dirname, extname, join, resolve, sep } from "node:path";
+import { MAX_NAME_BYTES } from "../../app/core/fit-file-name.ts";
 import type { ChooserCard, FolderEntry, Listing } from "./small-wire.ts";
 
 export interface Wish {
@@ -43,14 +44,18 @@ export type Choice =
   | { readonly is: "made"; readonly paths: readonly string[] }
   /** A folder, where something in it was wanted. */
   | { readonly is: "folder"; readonly path: string }
-  | { readonly is: "missing" | "no folder" | "there already"; readonly path: string };
+  | { readonly is: "missing" | "no folder" | "there already" | "too long"; readonly path: string };
 
-/** What becomes of the paths that somebody has chosen. */
-export async function judgeChoice(typed: readonly string[], { wants, endings }: Wish): Promise<Choice> {
+/** What becomes of the paths that somebody has chosen. `isPromised` knows where a file will be soon. */
+export async function judgeChoice(
+  typed: readonly string[],
+  { wants, endings }: Wish,
+  isPromised: (path: string) => boolean,
+): Promise<Choice> {
   const paths = typed.map(fromHome);
   for (const path of paths) {
     const isFolder = await isFolderAt(path);
-    if (wants === "save" && !isFolder) return judgePlace(path, endings[0]);
+    if (wants === "save" && !isFolder) return judgePlace(path, endings[0], isPromised);
     if (isFolder === null) return { is: "missing", path };
     if (wants === "folder" && !isFolder) return { is: "no folder", path };
     if (wants !== "folder" && isFolder) return { is: "folder", path: withEnd(path) };
@@ -58,13 +63,17 @@ export async function judgeChoice(typed: readonly string[], { wants, endings }: 
   return { is: "made", paths };
 }
 
-async function judgePlace(path: string, ending: string | undefined): Promise<Choice> {
+async function judgePlace(
+  path: string,
+  ending: string | undefined,
+  isPromised: (path: string) => boolean,
+): Promise<Choice> {
   const place = ending && !extname(path) ? `${path}.${ending}` : path;
   const folder = dirname(place);
   if (!(await isFolderAt(folder))) return { is: "missing", path: folder };
-  return (await isFolderAt(place)) === null
-    ? { is: "made", paths: [place] }
-    : { is: "there already", path: place };
+  if (Buffer.byteLength(basename(place)) > MAX_NAME_BYTES) return { is: "too long", path: place };
+  const isFree = (await isFolderAt(place)) === null && !isPromised(place);
+  return isFree ? { is: "made", paths: [place] } : { is: "there already", path: place };
 }
 
 /** Null when there is nothing. */

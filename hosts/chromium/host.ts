@@ -124,7 +124,7 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
   const exit = options.exit ?? ((status) => process.exit(status));
   const windows = new ChromiumWindows({ services, browsers, storages, headless });
   const small = { browsers, windows, theme, code: readFileSync(join(pageScriptsDir, "small.js"), "utf8") };
-  const boxes = new Boxes({ ...small, desk, words });
+  const boxes = new Boxes({ ...small, desk, words, isPromised: (path) => storages.isPromised(path) });
   let hasStarted = false;
   const start = () => {
     if (hasStarted) return;

@@ -219,6 +219,12 @@ export class ChromiumStorages implements Storages {
     return [...this.#opened.values()].find((storage) => id !== undefined && storage.hasContext(id)) ?? null;
   }
 
+  /** A download that is still under way will put its file there. */
+  isPromised(path: string): boolean {
+    const storages = [this.mainStorage, ...this.#opened.values()];
+    return storages.some(({ downloads }) => [...downloads].some(({ savePath }) => savePath === path));
+  }
+
   async listCaptureSources(): Promise<readonly CaptureSource[]> {
     return [...this.mainStorage.pages].map(sourceOf).filter((source) => source !== null);
   }

@@ -1,4 +1,12 @@
-import { type OnBeforeRequestListenerDetails, type Session, webContents } from "electron";
+import { join } from "node:path";
+import {
+  app,
+  type OnBeforeRequestListenerDetails,
+  type SaveDialogOptions,
+  type Session,
+  webContents,
+} from "electron";
+import { fitFileName } from "../../app/core/fit-file-name.ts";
 import type { RequestKind, StorageRequest, StorageRules } from "../../app/platform/storage.ts";
 import { ElectronDownload } from "./downloads.ts";
 import { frameOf } from "./frames.ts";
@@ -90,8 +98,14 @@ export function applyRules(session: Session, rules: StorageRules, pageOf: PageOf
     if (rules.download) rules.download(item, pageOf(contents));
     else item.refuse();
     if (item.isRefused) event.preventDefault();
-    else if (item.dialogTitle) native.setSaveDialogOptions({ title: item.dialogTitle });
+    else if (item.dialogTitle) native.setSaveDialogOptions(dialogFor(item));
   });
+}
+
+/** Left alone, the engine proposes the server's name, also one that no file can have. */
+function dialogFor({ dialogTitle: title, fileName }: ElectronDownload): SaveDialogOptions {
+  const fitting = fitFileName(fileName);
+  return { title, ...(fitting !== fileName && { defaultPath: join(app.getPath("downloads"), fitting) }) };
 }
 
 /** Each of these hooks costs something at every request, so only a rule that is there gets one. */
