@@ -2,6 +2,7 @@ import { normalizeBrowserNavigationUrl } from "../browser/browser-action-contrac
 import type { BrowserOperation } from "../browser/browser-request.ts";
 import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
 import { inTime } from "../core/clock.ts";
+import { httpUrl } from "../core/http-url.ts";
 import type { PopupRequest } from "../platform/pages.ts";
 import { invalidateBrowserAnchors } from "./browser-anchors.ts";
 import { TabLoad } from "./browser-load.ts";
@@ -81,7 +82,8 @@ export async function loadBrowserDocument(
  */
 export function retainDocument(record: NativeWorkbenchSurfaceRecord): void {
   const url = record.contents.topFrame?.url || record.contents.url || record.documentUrl;
-  if (record.browserPreviousDocument?.url === url && !record.browserNavigationError) return;
+  const isThere = !record.browserNavigationError || isDocumentHidden(record);
+  if (record.browserPreviousDocument?.url === url && isThere) return;
   record.browserPreviousDocument = {
     url,
     ready: record.browserDocumentReady,
@@ -98,8 +100,8 @@ export function isLeavingDocument(record: NativeWorkbenchSurfaceRecord): boolean
 /** A load has failed, or was stopped, before it replaced the user's document: that one is only out of sight. */
 export function isDocumentHidden(record: NativeWorkbenchSurfaceRecord): boolean {
   const { browserHistoryBegun, browserNavigationError: error, browserPreviousDocument, contents } = record;
-  // The engine has put an error page in the place of one that could not be loaded again.
-  const isElsewhere = error !== undefined && error.url !== contents.url;
+  // The engine may have put a page of its own there, under the address that failed or under none on the web.
+  const isElsewhere = error !== undefined && error.url !== contents.url && httpUrl(contents.url) !== null;
   return browserHistoryBegun && isElsewhere && browserPreviousDocument?.url === contents.url;
 }
 

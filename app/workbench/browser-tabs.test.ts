@@ -123,6 +123,26 @@ it("goes back from a load that was stopped to the page that the user was on", as
   ]);
 });
 
+it("goes back from two addresses that failed, also where the engine has put a page of its own", async () => {
+  await bench.openTab("tab");
+  await bench.navigate("tab", "navigate", { url: `${SITE}next` });
+  bench.host.answers.load = () => ({ code: "ERR_UNSAFE_PORT", number: -312 });
+  const fail = async () => {
+    for (const port of [1, 7]) await bench.navigate("tab", "navigate", { url: `http://dead.test:${port}/` });
+  };
+  await fail();
+  await bench.navigate("tab", "back");
+  expect(bench.state("tab")).toMatchObject({ url: `${SITE}next`, pageState: "ready", navigationError: null });
+
+  await fail();
+  bench.page("tab").arrive("chrome-error://chromewebdata/", "");
+  await fail();
+  bench.host.answers.load = () => ({ status: 200 });
+  await bench.navigate("tab", "back");
+  await settle();
+  expect(bench.state("tab")).toMatchObject({ url: SITE, pageState: "ready", navigationError: null });
+});
+
 it("gives the page the keyboard when its user has entered an address, but not while they are elsewhere", async () => {
   await bench.openTab("tab");
   const go = () => bench.navigate("tab", "navigate", { url: `${SITE}next` });

@@ -1,6 +1,5 @@
-import { BROWSER_BLANK_URL } from "../browser/browser-action-contract.ts";
+import { normalizeBrowserNavigationUrl } from "../browser/browser-action-contract.ts";
 import { DesktopBrowserError } from "../browser/desktop-browser-error.ts";
-import { httpUrl } from "../core/http-url.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import type { BrowserTargetDescription } from "./surface-events.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
@@ -65,12 +64,11 @@ export function describeBrowserRecord(
 ): BrowserTargetDescription {
   const { browserDownloadedDocument: file, browserNavigationError: error, contents } = record;
   const { contextTargetRef, documentUrl, id, kind, openerTargetRef, scopeId, targetRef } = record;
-  const shownUrl = contents.url === BROWSER_BLANK_URL ? contents.url : httpUrl(contents.url)?.href;
   return {
     targetRef,
     surfaceId: id,
     sessionKey: scopeId,
-    url: error?.url || file?.url || shownUrl || documentUrl,
+    url: error?.url || file?.url || normalizeBrowserNavigationUrl(contents.url) || documentUrl,
     title: file ? `Download: ${file.name}` : contents.title,
     kind,
     active: manager.activeSurfaceId === id,

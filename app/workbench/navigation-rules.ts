@@ -1,3 +1,4 @@
+import { normalizeBrowserNavigationUrl } from "../browser/browser-action-contract.ts";
 import { httpUrl } from "../core/http-url.ts";
 import type { NavigationRequest } from "../platform/pages.ts";
 import { isDocumentHidden, isLeavingDocument } from "./browser-document.ts";
@@ -96,10 +97,12 @@ function navigationStateOf(
   const { browserDownloadedDocument: file, browserNavigationError: error, contents } = record;
   // What the user has asked for stands in the address bar while it loads.
   const asked = isLeavingDocument(record) ? record.browserNavigationOwner?.url : undefined;
+  // The engine's own page in place of one that failed has an address that says nothing.
+  const shown = normalizeBrowserNavigationUrl(contents.url);
   return {
     targetRef: record.targetRef,
     sessionKey: record.scopeId,
-    url: error?.url || file?.url || asked || contents.url || record.documentUrl,
+    url: error?.url || file?.url || asked || shown || record.documentUrl,
     title: file ? `Download: ${file.name}` : contents.title,
     loading: !error && !file && contents.isLoading,
     navigationError: error ?? null,

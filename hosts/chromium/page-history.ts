@@ -1,6 +1,8 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { PageTarget } from "./page-target.ts";
-import type { Session } from "./protocol.ts";
+import { SessionClosed } from "./protocol.ts";
+
+const MOST_TRIES = 50;
 
 interface Entry {
   readonly id: number;
@@ -16,7 +18,8 @@ export class PageHistory {
   #url = "";
   #entries: readonly Entry[] = [];
   #index = 0;
-  #lastRead = 0;
+  #lastChange = 0;
+  #tries = 0;
   #isToBeCleared = false;
   #isReading = false;
   readonly #waiting: (() => void)[] = [];
@@ -33,7 +36,7 @@ export class PageHistory {
   /** The page shows another document. */
   moved(browserUrl: string): void {
     this.#url = browserUrl;
-    this.#read();
+    this.#changed();
   }
 
   /** Acts when it is known where the page could go from here, or when it goes on. */
@@ -52,42 +55,46 @@ export class PageHistory {
     this.#entries = [];
     this.#index = 0;
     this.#isToBeCleared = true;
-    this.#read();
+    this.#changed();
   }
 
-  #read(): void {
-    const read = ++this.#lastRead;
+  /**
+   * The browser answers with every address that there is, and some pages take long steps all the time. So it is asked once at a
+   * time, and rests as long as its answer took.
+   */
+  async #changed(): Promise<void> {
+    this.#lastChange += 1;
+    this.#tries = 0;
+    if (this.#isReading) return;
     this.#isReading = true;
-    const isLatest = () => read === this.#lastRead;
-    this.#target.ready
-      .then(async ({ session }) => {
-        let history = await this.#present(session, isLatest);
-        if (!isLatest()) return;
-        if (this.#isToBeCleared) {
-          this.#isToBeCleared = false;
-          await session.send("Page.resetNavigationHistory");
-          history = await this.#present(session, isLatest);
-          if (!isLatest()) return;
-        }
-        this.#entries = history.entries;
-        this.#index = history.currentIndex;
-      })
-      // The page is gone, and its end is told in another way.
-      .catch(() => {})
-      .then(() => {
-        if (!isLatest()) return;
-        this.#isReading = false;
-        this.settle();
-      });
+    while (this.#tries++ < MOST_TRIES) {
+      const begun = performance.now();
+      // The browser says nothing while it puts an error page in place. When the page is gone, that is told in another way.
+      const isKnown = await this.#read().catch((error) => error instanceof SessionClosed);
+      if (isKnown) break;
+      await wait(Math.max(10, performance.now() - begun));
+    }
+    this.#isReading = false;
+    this.settle();
   }
 
-  /** A page tells of its step a moment before the browser itself knows. */
-  async #present(session: Session, isLatest: () => boolean) {
-    for (let tries = 0; ; tries++) {
-      const history = await session.send("Page.getNavigationHistory");
-      const isKnown = history.entries[history.currentIndex]?.url === this.#url;
-      if (isKnown || tries >= 50 || !isLatest()) return history;
-      await wait(10);
+  /** Answers whether that is the latest: a page tells of its step a moment before the browser itself knows. */
+  async #read(): Promise<boolean> {
+    const { session } = await this.#target.ready;
+    const change = this.#lastChange;
+    const isLastTry = this.#tries === MOST_TRIES;
+    let history = await session.send("Page.getNavigationHistory");
+    const isLatest = () => change === this.#lastChange;
+    const isKnown = isLastTry || history.entries[history.currentIndex]?.url === this.#url;
+    if (this.#isToBeCleared && isKnown && isLatest()) {
+      this.#isToBeCleared = false;
+      await session.send("Page.resetNavigationHistory");
+      history = await session.send("Page.getNavigationHistory");
     }
+    if (!this.#isToBeCleared) {
+      this.#entries = history.entries;
+      this.#index = history.currentIndex;
+    }
+    return isKnown && isLatest();
   }
 }
