@@ -22,7 +22,8 @@ export function previewResponseHeaders(
   if (record?.kind === "url-preview" && isDocumentOf(manager, record, response)) {
     const [disposition = ""] = valuesOf(headers, "content-disposition");
     const isCaptured = managedDownloadOwner(manager, record) !== null && isPdf(headers);
-    if (isCaptured || /^\s*attachment\s*(?:;|$)/i.test(disposition)) {
+    const isFile = isCaptured || /^\s*attachment\s*(?:;|$)/i.test(disposition);
+    if (isFile || isTyped(record, response)) {
       noteDownloadNavigation(record, response.url, isCaptured);
     }
     if (isCaptured) {
@@ -42,6 +43,11 @@ export function previewResponseHeaders(
     NATIVE_WORKBENCH_OFFLINE_WEBRTC_CSP,
   );
   return replaceResponseHeader(closed, "X-DNS-Prefetch-Control", "off");
+}
+
+/** The address that the user has entered may lead to a file of any kind, which only the engine can tell from a document. */
+function isTyped({ browserNavigationOwner }: NativeWorkbenchSurfaceRecord, { status }: Response): boolean {
+  return browserNavigationOwner?.manualDownload === true && status !== 204 && status !== 205;
 }
 
 function isDocumentOf(

@@ -29,12 +29,17 @@ const REFUSED = { action: "download", targetUrl: FILE, reason: "user-gesture-req
 async function enterAddressOfFile(redirects: string[] = []): Promise<MemoryDownload> {
   let item: MemoryDownload | undefined;
   bench.host.answers.load = (url, page) => {
-    const record = bench.record("tab");
     const chain = [url, ...redirects];
-    record.browserDownloadNavigation = {
+    const answered = {
       url: chain.at(-1) ?? "",
-      generation: record.browserNavigationGeneration,
-    };
+      method: "GET",
+      kind: "mainFrame",
+      page,
+      frame: null,
+    } as const;
+    bench
+      .page("tab")
+      .storage.headersFor({ id: 1, ...answered }, 200, new Headers({ "content-type": "application/zip" }));
     setImmediate(() => {
       item = bench
         .page("tab")
