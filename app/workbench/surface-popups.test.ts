@@ -102,9 +102,10 @@ it("saves the file of a popup for its opener, and keeps no slot for a page that 
   const file = recordOf(pressAndOpen("tab"));
   // The engine counts the press that has opened it.
   bench.page(file.id).hasUserGesture = true;
-  const empty = recordOf(pressAndOpen("tab", "about:blank"));
   await settle();
   await bench.clock.advance(5000);
+  const empty = recordOf(pressAndOpen("tab", "about:blank"));
+  await settle();
   expect(bench.told("tab", "download-state")).toEqual([
     expect.objectContaining({ downloadName: "file.zip", downloadState: "progressing" }),
     expect.objectContaining({ downloadName: "file.zip", downloadState: "completed" }),
@@ -113,6 +114,19 @@ it("saves the file of a popup for its opener, and keeps no slot for a page that 
   await bench.manager.destroySurface("tab", true);
   await settle();
   expect([empty.disposed, bench.manager.resourceBudget.snapshot()]).toEqual([true, []]);
+});
+
+it("shows a window into which its opener writes, but not one that is sent on at once", async () => {
+  await bench.openTab("tab");
+  const written = recordOf(pressAndOpen("tab", "about:blank"));
+  const sentOn = recordOf(pressAndOpen("tab", "about:blank"));
+  bench.holdLoads();
+  bench.page(sentOn.id).navigate(POPUP);
+  await bench.clock.advance(1000);
+  expect(bench.told(written.id, "browser-opened")).toMatchObject([{ url: "about:blank" }]);
+  expect(bench.told(sentOn.id, "browser-opened")).toEqual([]);
+  await bench.manager.destroySurface("tab", true);
+  expect(written.disposed).toBe(false);
 });
 
 it("keeps nothing of a popup that has closed", async () => {

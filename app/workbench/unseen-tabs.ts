@@ -7,7 +7,11 @@ import { BROWSER_BLANK_URL } from "../browser/browser-action-contract.ts";
 import type { Page } from "../platform/pages.ts";
 import { DOWNLOAD_HANDOVER_MS } from "./browser-document.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
+import { announceTab } from "./navigation-rules.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
+
+/** Who opens an empty window usually sends it on at once. Else the page writes into it, as for a receipt to print. */
+const EMPTY_WINDOW_MS = 1000;
 
 function isUnseen({ browserOpenedHidden, popupAnnounced }: NativeWorkbenchSurfaceRecord): boolean {
   return browserOpenedHidden && !popupAnnounced;
@@ -51,9 +55,15 @@ export function endTabInVain(
     if (isEmpty || contents.isLoading) return;
     stopClock = manager.options.clock.after(DOWNLOAD_HANDOVER_MS, () => endUnseenTab(manager, record));
   });
-  // An opener may see many popups come and go.
+  const stopWaiting = manager.options.clock.after(EMPTY_WINDOW_MS, () => {
+    if (isEmpty) announceTab(manager, record);
+  });
   const forgetOpener = opener.destroyed.listen(() => {
     if (isEmpty) endUnseenTab(manager, record);
   });
-  contents.destroyed.listen(forgetOpener);
+  contents.destroyed.listen(() => {
+    stopWaiting();
+    // An opener may see many popups come and go.
+    forgetOpener();
+  });
 }

@@ -64,9 +64,10 @@ export class Tab {
     this.page = { ...NOWHERE, ...page };
   }
 
-  /** A place to begin from. */
+  /** A place to begin from. What another page has written here, a receipt for example, has no address but a title. */
   get isEmpty(): boolean {
-    const isBlank = this.page.url === "" || this.page.url === "about:blank";
+    const { title, url } = this.page;
+    const isBlank = url === "" || (url === "about:blank" && (title === "" || title === url));
     return this.content.kind === "web" && isBlank && this.sentTo === null && this.problem === null;
   }
 
