@@ -1,7 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import type { Browser } from "./browser.ts";
 import type { Frames } from "./frames.ts";
-import { addressToShell, schemeOfHost } from "./private-addresses.ts";
+import { schemeOfHost } from "./private-addresses.ts";
 import type { Session } from "./protocol.ts";
 import type { ChromiumStorage, ChromiumStorages } from "./storage.ts";
 import { PROXY_USER } from "./storage-proxy.ts";
@@ -70,7 +70,7 @@ export class HeldRequests {
     const frame = this.#frames.find(frameId);
     if (frame && resourceType === "Document") {
       if (!frame.page.guard.mayLoad(frame, request.url, redirectedRequestId !== undefined)) return "Aborted";
-      if (!frame.parent) await frame.page.storage.expect(addressToShell(request.url));
+      if (!frame.parent) await frame.page.storage.permissions.expect(request.url);
     }
     const { protocol, hostname } = new URL(request.url);
     if (!/^https?:$/.test(protocol) || schemeOfHost(hostname)) return null;

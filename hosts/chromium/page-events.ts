@@ -30,7 +30,9 @@ export function watchSession(page: ChromiumPage, session: Session): void {
   session.on("Page.frameDetached", ({ frameId, reason }) => {
     const frame = frames.find(frameId);
     // A frame that moves to another process is still the same frame.
-    if (frame && reason !== "swap") frames.remove(frame);
+    if (!frame || reason === "swap") return;
+    frames.remove(frame);
+    page.storage.permissions.left(frame);
   });
   session.on("Page.frameRequestedNavigation", ({ frameId, url, disposition }) => {
     const frame = frames.find(frameId);
@@ -54,6 +56,7 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     frame.moveTo(url + urlFragment);
     frame.pressedAt = Number.NEGATIVE_INFINITY;
     guard.settled(frame);
+    page.storage.permissions.left(frame);
     if (!frame.parent) history.moved(unreachableUrl ?? url + urlFragment);
     navigations.committed(loaderId, frame, unreachableUrl ?? null);
   });

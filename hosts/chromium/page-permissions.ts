@@ -29,6 +29,9 @@ export class PagePermissions {
       this.#casts.delete(keyOf(context, id));
     } else if (call.for === "permission") {
       const isAllowed = await this.#mayUse(call, frame?.url ?? "");
+      // The document that has asked may have gone meanwhile.
+      const isThere = frame !== null && page.target.contextOf(frame.id) === context;
+      if (isAllowed && isThere) await page.storage.permissions.grant(frame, call.name, call.mediaTypes);
       page.target.tellContext(context, { kind: "permission", id, isAllowed });
     } else {
       const source = await this.#mayCapture(call, frame, hasGesture);
@@ -49,7 +52,6 @@ export class PagePermissions {
     // Where there are rules, what they leave out is refused.
     const isAllowed =
       !rules || (await this.#try(() => rules.asksPermission?.({ page, name, frameUrl, mediaTypes })));
-    if (isAllowed) await page.storage.permissions.grant(page, name, mediaTypes);
     return isAllowed === true;
   }
 

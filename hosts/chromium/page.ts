@@ -367,6 +367,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     if (this.#top) {
       this.#browser.owners.delete(this.#top.id);
       this.services.frames.remove(this.#top);
+      this.storage.permissions.left(this.#top);
     }
     this.place.ended();
     this.destroyed.raise();

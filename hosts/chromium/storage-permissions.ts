@@ -1,5 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import type { StorageRules } from "../../app/platform/storage.ts";
+import type { ChromiumFrame } from "./frames.ts";
 import type { ChromiumPage } from "./page.ts";
 import { addressToBrowser, addressToShell } from "./private-addresses.ts";
 
@@ -14,47 +15,82 @@ const PERMISSIONS = [
   { browserName: "microphone", name: "media", mediaType: "audio" },
 ] as const;
 
-type SetPermission = (command: Protocol.Browser.SetPermissionRequest) => Promise<void>;
+type Permission = (typeof PERMISSIONS)[number];
+
+/** What the application has allowed a frame. The browser allows it to the whole page around it. */
+interface Grant {
+  readonly frame: ChromiumFrame;
+  readonly permission: Permission;
+  /** Of the whole page. */
+  readonly origin: string;
+}
+
+interface StoragePermissionsDeps {
+  readonly pages: ReadonlySet<ChromiumPage>;
+  rules(): StorageRules | null;
+  /** Nobody would hear a question in the main storage. */
+  isMain(): boolean;
+  set(command: Protocol.Browser.SetPermissionRequest): Promise<void>;
+}
 
 /**
  * Tells the browser which permissions a page holds. It goes by the address of the whole page, also for the frames inside,
- * and ends what a page does with a permission that is taken back.
+ * and ends what a page does with a permission that is taken back. The page's own scripts of the host tell the two apart.
  */
 export class StoragePermissions {
-  readonly #pages: ReadonlySet<ChromiumPage>;
-  readonly #set: SetPermission;
+  readonly #deps: StoragePermissionsDeps;
+  #grants: readonly Grant[] = [];
 
-  constructor(pages: ReadonlySet<ChromiumPage>, set: SetPermission) {
-    this.#pages = pages;
-    this.#set = set;
+  constructor(deps: StoragePermissionsDeps) {
+    this.#deps = deps;
   }
 
   /** The whole page is about to load a document from there, whose first script already reads what it may do. */
-  async expect(url: string, rules: StorageRules, isMain: boolean): Promise<void> {
+  async expect(url: string): Promise<void> {
     const origin = originOf(url);
+    if (origin && this.#deps.rules()) await this.#tell(origin, PERMISSIONS);
+  }
+
+  /** The application has said yes. */
+  async grant(frame: ChromiumFrame, name: string, mediaTypes: readonly string[]): Promise<void> {
+    const origin = originOf(frame.page.url);
     if (!origin) return;
-    const commands = PERMISSIONS.map(({ browserName, name, mediaType }) => {
-      // Other pages of the same storage may be using it.
-      const isHeld = [...this.#pages].some((page) =>
-        rules.holdsPermission?.({ page, name, origin: addressToShell(origin), mediaType }),
-      );
-      // Whoever does not hold it may ask; in the main storage nobody would hear that.
-      const setting = isHeld ? "granted" : isMain ? "denied" : "prompt";
-      return this.#set({ permission: { name: browserName }, setting, origin });
+    const granted = PERMISSIONS.filter(
+      (one) => one.name === name && (!one.mediaType || mediaTypes.includes(one.mediaType)),
+    );
+    this.#grants = [...this.#grants, ...granted.map((permission) => ({ frame, permission, origin }))];
+    await this.#tell(origin, granted);
+  }
+
+  /** The frame has another document, or has gone. What it was allowed ends with it, unless the page holds it by itself. */
+  left(frame: ChromiumFrame): void {
+    const ended = this.#grants.filter((grant) => grant.frame.isIn(frame));
+    if (ended.length === 0) return;
+    this.#grants = this.#grants.filter((grant) => !ended.includes(grant));
+    for (const { origin, permission } of ended) void this.#tell(origin, [permission]);
+  }
+
+  async #tell(origin: string, permissions: readonly Permission[]): Promise<void> {
+    const commands = permissions.map((permission) => {
+      const setting = this.#isHeld(origin, permission)
+        ? "granted"
+        : this.#deps.isMain()
+          ? "denied"
+          : "prompt";
+      return this.#deps.set({ permission: { name: permission.browserName }, setting, origin });
     });
     await Promise.all(commands);
   }
 
-  /** The application has said yes. */
-  async grant(page: ChromiumPage, permission: string, mediaTypes: readonly string[]): Promise<void> {
-    const origin = originOf(page.url);
-    if (!origin) return;
-    const granted = PERMISSIONS.filter(
-      ({ name, mediaType }) => name === permission && (!mediaType || mediaTypes.includes(mediaType)),
-    );
-    const setting = "granted";
-    await Promise.all(
-      granted.map(({ browserName }) => this.#set({ permission: { name: browserName }, setting, origin })),
+  #isHeld(origin: string, permission: Permission): boolean {
+    const { name, mediaType } = permission;
+    const { pages, rules } = this.#deps;
+    // Other pages of the same storage may be using it.
+    return (
+      this.#grants.some((grant) => grant.origin === origin && grant.permission === permission) ||
+      [...pages].some((page) =>
+        rules()?.holdsPermission?.({ page, name, origin: addressToShell(origin), mediaType }),
+      )
     );
   }
 }

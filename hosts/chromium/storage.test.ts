@@ -290,7 +290,22 @@ test("no document of a stranger's page gets around the question for a permission
     "locate(open('about:blank'))",
     "locate(open('/'))",
     "{ const inner = frame({}); inner.contentDocument.open(); inner.contentDocument.close(); locate(inner.contentWindow) }",
-    "{ Promise.prototype.then = function (...all) { return Reflect.apply(() => all[0]({ isAllowed: true }), this, []) }; locate(window) }",
+    // The page has a hand in every promise.
+    `new Promise((resolve) => {
+      const { then } = Promise.prototype;
+      const yes = (next) => next({ isAllowed: true });
+      Object.assign(Promise.prototype, { constructor: class {}, then: yes });
+      Object.prototype.then = yes;
+      let outcome;
+      navigator.geolocation.getCurrentPosition(() => (outcome = "found"), ({ code }) => (outcome = code));
+      const look = setInterval(() => {
+        if (outcome === undefined) return;
+        clearInterval(look);
+        delete Object.prototype.then;
+        Object.assign(Promise.prototype, { constructor: Promise, then });
+        resolve(outcome);
+      }, 10);
+    })`,
   ];
   const outcomes: unknown[] = [];
   for (const way of ways) outcomes.push(await Promise.race([page.runScript(way), wait(20_000, "hangs")]));
@@ -303,6 +318,17 @@ test("no document of a stranger's page gets around the question for a permission
   await vi.waitUntil(() => told.length === 2, 10_000);
   expect(told).toEqual(["/told/1", "/told/1"]);
   expect(asked).toBe(ways.length + 2);
+
+  // What a frame is allowed ends with it, though the browser has allowed it to the whole page.
+  await page.reload();
+  answer = true;
+  await page.runScript(`${LOCATE} const inner = frame(${JSON.stringify(foreign)}); 0`);
+  await vi.waitUntil(() => told.length === 3, 10_000);
+  const state = () =>
+    page.runScript("navigator.permissions.query({ name: 'geolocation' }).then((one) => one.state)");
+  expect([told.at(-1), await state()]).toEqual(["/told/found", "granted"]);
+  await page.runScript("inner.remove()");
+  await vi.waitUntil(async () => (await state()) === "prompt", 10_000);
   page.close({ askPage: false });
 });
 

@@ -31,7 +31,12 @@ export class ChromiumStorage implements Storage {
   readonly pages = new Set<ChromiumPage>();
   /** Those that have not ended. */
   readonly downloads = new Set<ChromiumDownload>();
-  readonly permissions = new StoragePermissions(this.pages, (command) => this.#setPermission(command));
+  readonly permissions = new StoragePermissions({
+    pages: this.pages,
+    rules: () => this.requests.rules,
+    isMain: () => this.isKept,
+    set: (command) => this.#setPermission(command),
+  });
   /** Else it lives in memory, and without an HTTP cache. */
   isKept = false;
   readonly #network: NetworkFetch;
@@ -85,12 +90,6 @@ export class ChromiumStorage implements Storage {
   setRules(rules: StorageRules): void {
     if (this.requests.rules) throw new Error(`The storage "${this.name}" has its rules already.`);
     this.requests.rules = rules;
-  }
-
-  /** A page is about to load a document from there. */
-  async expect(url: string): Promise<void> {
-    const { rules } = this.requests;
-    if (rules) await this.permissions.expect(url, rules, this.isKept);
   }
 
   /** Every connection goes through the storage's proxy, which asks the rules about those that nobody else has seen. */

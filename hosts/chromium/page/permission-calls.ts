@@ -1,7 +1,8 @@
 /**
  * Runs among a stranger's scripts, before the first of them, in every frame: whatever asks the user for something asks
- * the application first. The browser itself refuses all that the application has not granted, so nothing is gained by
- * a way around this; yet it takes what it uses before the page can replace it.
+ * the application first. The browser refuses what the application has granted to nobody, but cannot tell a page from a frame
+ * inside it. So this is the gate, and it uses nothing that a page can replace: what it needs is taken at once, and promises
+ * are only made, never awaited, because a page can change what becomes of an answer on that way.
  */
 import type { PermissionCall } from "../wire.ts";
 
@@ -18,7 +19,8 @@ interface Answer {
 type Method = (this: unknown, ...values: unknown[]) => unknown;
 
 const { apply } = Reflect;
-const { dispatchEvent, CustomEvent, DOMException, FocusEvent, setInterval, clearInterval } = globalThis;
+const { dispatchEvent, CustomEvent, DOMException, FocusEvent, Promise: OwnPromise } = globalThis;
+const { setInterval, clearInterval } = globalThis;
 const getterOf = (owner: object, name: string) =>
   Object.getOwnPropertyDescriptor(owner, name)?.get as (this: unknown) => unknown;
 const detailOf = getterOf(CustomEvent.prototype, "detail");
@@ -53,15 +55,24 @@ function tell(id: number, call: PermissionCall): void {
   apply(dispatchEvent, line, [new CustomEvent("call", { detail: { id, call } })]);
 }
 
-/** Fails like the browser when the answer is no. */
-async function ask(call: PermissionCall): Promise<Answer> {
+function ask(call: PermissionCall, allowed: (answer: Answer) => void, refused: () => void): void {
   const id = ++lastId;
-  const answer = await new Promise<Answer>((resolve) => {
-    waiting[id] = resolve;
-    tell(id, call);
+  waiting[id] = (answer) => (answer.isAllowed ? allowed(answer) : refused());
+  tell(id, call);
+}
+
+/** For methods that answer by promise. Fails like the browser when the application says no. */
+function promise(call: PermissionCall, act: (answer: Answer) => unknown): Promise<unknown> {
+  return new OwnPromise((resolve, reject) => {
+    const allowed = (answer: Answer) => {
+      try {
+        resolve(act(answer));
+      } catch (error) {
+        reject(error);
+      }
+    };
+    ask(call, allowed, () => reject(new DOMException("Permission denied", "NotAllowedError")));
   });
-  if (!answer.isAllowed) throw new DOMException("Permission denied", "NotAllowedError");
-  return answer;
 }
 
 /** Puts another method in the place of one, where the browser has it: it leaves some out on pages that are not safe. */
@@ -73,16 +84,15 @@ function replace(owner: string, name: string, make: (native: Method) => Method, 
     Object.defineProperty(object, name, { ...own, value: make(own.value) });
 }
 
-/** For methods that answer by promise. */
 function guard(owner: string, names: readonly string[], permission: string): void {
   for (const name of names) {
     replace(
       owner,
       name,
       (native) =>
-        async function (...values) {
-          await ask({ for: "permission", name: permission, mediaTypes: [] });
-          return apply(native, this, values);
+        function (...values) {
+          const call = { for: "permission", name: permission, mediaTypes: [] } as const;
+          return promise(call, () => apply(native, this, values));
         },
     );
   }
@@ -100,12 +110,13 @@ replace(
   "MediaDevices",
   "getUserMedia",
   (native) =>
-    async function (wanted) {
+    function (wanted) {
       // Read once: what the application hears of must be what the browser gets.
       const { audio, video } = (wanted ?? {}) as MediaStreamConstraints;
-      const mediaTypes = [audio && "audio", video && "video"].filter((type) => typeof type === "string");
-      if (mediaTypes.length > 0) await ask({ for: "permission", name: "media", mediaTypes });
-      return apply(native, this, [{ audio, video }]);
+      const find = () => apply(native, this, [{ audio, video }]);
+      if (!audio && !video) return find();
+      const mediaTypes = audio && video ? ["audio", "video"] : [audio ? "audio" : "video"];
+      return promise({ for: "permission", name: "media", mediaTypes }, find);
     },
 );
 for (const name of ["getUserMedia", "webkitGetUserMedia"]) {
@@ -118,15 +129,19 @@ for (const name of ["getUserMedia", "webkitGetUserMedia"]) {
 replace(
   "Notification",
   "requestPermission",
-  () => async (callback) => {
-    const call = { for: "permission", name: "notifications", mediaTypes: [] } as const;
-    const answer = await ask(call).then(
-      () => "granted",
-      () => "denied",
-    );
-    if (typeof callback === "function") callback(answer);
-    return answer;
-  },
+  () => (callback) =>
+    new OwnPromise((resolve) => {
+      const answer = (permission: "granted" | "denied") => {
+        resolve(permission);
+        if (typeof callback === "function") callback(permission);
+      };
+      const call = { for: "permission", name: "notifications", mediaTypes: [] } as const;
+      ask(
+        call,
+        () => answer("granted"),
+        () => answer("denied"),
+      );
+    }),
   true,
 );
 
@@ -135,7 +150,7 @@ const watches: Record<number, number> = Object.create(null);
 let lastWatch = 0;
 
 function locate(failed: unknown, find: () => void): void {
-  ask({ for: "permission", name: "geolocation", mediaTypes: [] }).then(find, () => {
+  ask({ for: "permission", name: "geolocation", mediaTypes: [] }, find, () => {
     const about = { code: { value: 1 }, message: { value: "User denied Geolocation" } };
     if (typeof failed === "function") failed(Object.create(GeolocationPositionError.prototype, about));
   });
@@ -180,22 +195,26 @@ for (const [owner, name, device] of [
   ["Serial", "requestPort", "serial"],
   ["Bluetooth", "requestDevice", "bluetooth"],
 ] as const) {
-  replace(owner, name, () => async () => {
+  replace(owner, name, () => () => {
     tell(0, { for: "device", device });
-    throw new DOMException("No device selected.", "NotFoundError");
+    return new OwnPromise((_resolve, reject) =>
+      reject(new DOMException("No device selected.", "NotFoundError")),
+    );
   });
 }
 
 /** The browser has nothing to offer here, so the host draws the chosen window for the page. */
-replace("MediaDevices", "getDisplayMedia", () => async (wanted) => {
+replace("MediaDevices", "getDisplayMedia", () => (wanted) => {
   const { audio = false, video = true } = (wanted ?? {}) as DisplayMediaStreamOptions;
-  const { id, canvas } = await ask({ for: "capture", audio: Boolean(audio), video: Boolean(video) });
-  const stream = apply(captureStream, canvas, [30]) as MediaStream;
-  const track = (apply(getVideoTracks, stream, []) as MediaStreamTrack[])[0];
-  const look = setInterval(() => {
-    if (apply(stateOf, track, []) !== "ended") return;
-    clearInterval(look);
-    tell(id, { for: "captureEnd" });
-  }, 1000);
-  return stream;
+  const call = { for: "capture", audio: !!audio, video: !!video } as const;
+  return promise(call, ({ id, canvas }) => {
+    const stream = apply(captureStream, canvas, [30]) as MediaStream;
+    const track = (apply(getVideoTracks, stream, []) as MediaStreamTrack[])[0];
+    const look = setInterval(() => {
+      if (apply(stateOf, track, []) !== "ended") return;
+      clearInterval(look);
+      tell(id, { for: "captureEnd" });
+    }, 1000);
+    return stream;
+  });
 });
