@@ -40,7 +40,12 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
   const { application } = platform;
   const ground = createGround(application, process);
 
-  const telemetry = createTelemetry(ground);
+  const runtimes = new GatewayRuntimes({ ...ground, homeDir: homedir() });
+  const telemetry = createTelemetry(ground, {
+    repoRoot: runtimes.repoRoot,
+    // Made further down.
+    desktopReliabilityIsForeground: () => windows.desktopReliabilityIsForeground(),
+  });
   const {
     accounts,
     registerUrl,
@@ -61,7 +66,6 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     },
   });
   const browserServer = createBrowserServer(ground, workbench.surfaces);
-  const runtimes = new GatewayRuntimes({ ...ground, homeDir: homedir() });
   const locations = applicationLocations(application, runtimes);
   const pendingSetups = noPendingSetups;
   const onboarding = createOnboardingFlows(ground, platform, {

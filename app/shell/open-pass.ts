@@ -13,6 +13,7 @@ import { GatewayReadinessTimeoutError } from "../gateway/gateway-lifecycle.ts";
 import type { GatewayState } from "../gateway/gateway-state.ts";
 import { GatewayStartSupersededError } from "../gateway/start-authority.ts";
 import { DesktopRoutingConfigurationError } from "../profile/routing-modes.ts";
+import type { AppStartStage } from "../telemetry/telemetry-words.ts";
 import type { DesktopWindows } from "./desktop-windows.ts";
 import type { MainDocuments } from "./main-documents.ts";
 import type { ShellTelemetry } from "./shell-telemetry.ts";
@@ -48,7 +49,7 @@ export interface OpenPassDeps {
   };
 }
 
-const FAILURE_STAGES: Readonly<Record<DesktopBootPhase, string>> = {
+const FAILURE_STAGES: Readonly<Record<DesktopBootPhase, AppStartStage>> = {
   profile: "profile",
   "gateway-start": "gateway_start",
   "gateway-health": "gateway_health",
@@ -57,7 +58,7 @@ const FAILURE_STAGES: Readonly<Record<DesktopBootPhase, string>> = {
 };
 
 /** The word under which the reliability record keeps how far a start came. */
-export function appStartFailureStage(phase: DesktopBootPhase): string {
+export function appStartFailureStage(phase: DesktopBootPhase): AppStartStage {
   return FAILURE_STAGES[phase];
 }
 

@@ -14,6 +14,9 @@ export function trackDesktopReliabilityWindow(
   },
 ): void {
   const refresh = () => telemetry.setForeground(windows.desktopReliabilityIsForeground());
-  window.changed.listen(refresh);
+  window.changed.listen((change) => {
+    // While the user drags an edge, nothing changes but the size.
+    if (change !== "resized") refresh();
+  });
   window.closed.listen(refresh);
 }

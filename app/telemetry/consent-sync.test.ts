@@ -43,7 +43,7 @@ beforeEach(() => {
   mkdirSync(profiles.home);
   gate = new DesktopTelemetryRuntimeGate();
   synchronized.mockClear();
-  consent = new ConsentSync({ profiles, gate, synchronized });
+  consent = new ConsentSync({ profiles, runtimeGate: gate, synchronized });
   mirror = join(profiles.home, "state", "telemetry", "desktop-consent-mirror.json");
 });
 afterEach(() => rmSync(userDataDir, { recursive: true, force: true }));

@@ -31,7 +31,7 @@ export interface TelemetryPaths {
 
 export interface ConsentSyncDeps {
   readonly profiles: Pick<DesktopProfiles, "active">;
-  readonly gate: DesktopTelemetryRuntimeGate;
+  readonly runtimeGate: DesktopTelemetryRuntimeGate;
   /** Comes right after the gate has opened. */
   synchronized(
     profile: DesktopProfilePaths,
@@ -62,7 +62,7 @@ export class ConsentSync {
 
   closeTelemetryGate(): void {
     this.#closings += 1;
-    this.#deps.gate.close();
+    this.#deps.runtimeGate.close();
   }
 
   /** Has nothing collected, and nothing forwarded, until the next synchronisation. */
@@ -74,15 +74,15 @@ export class ConsentSync {
   /** Fails, with the gate closed, when it cannot be told what the user allows. */
   syncDesktopConsentMirror(): Promise<void> {
     const closings = this.#closings;
-    this.#deps.gate.close();
+    this.#deps.runtimeGate.close();
     return this.#inTurn(async () => {
-      const { gate, profiles } = this.#deps;
-      gate.close();
+      const { profiles, runtimeGate } = this.#deps;
+      runtimeGate.close();
       const profile = profiles.active;
       const { config, credential, failure } = await this.#mirror(profile);
       if (failure !== null) throw failure;
       if (closings !== this.#closings) return;
-      gate.openAfterConsentSync();
+      runtimeGate.openAfterConsentSync();
       this.#deps.synchronized(profile, telemetryPaths(profile, config), credential);
     });
   }

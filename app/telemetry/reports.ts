@@ -1,17 +1,47 @@
+import type {
+  AppStartErrorCode,
+  AppStartStage,
+  CrashComponent,
+  CrashErrorCode,
+  GatewayFailureStage,
+  GatewayStartErrorCode,
+  GatewayStartupMode,
+  ResultOutcome,
+  UpdateErrorCode,
+} from "./telemetry-words.ts";
+
 /** What other rooms tell the telemetry. Nothing in a report names a path, a person or a text that somebody wrote. */
 
-export type UpdateErrorCode =
-  | "source_unreachable"
-  | "manifest_invalid"
-  | "checksum_unavailable"
-  | "integrity_failed"
-  | "download_failed"
-  | "install_failed"
-  | "gateway_shutdown_timeout"
-  | "version_unchanged"
-  | "restart_not_ready"
-  | "operation_cancelled"
-  | "internal_error";
+export type { UpdateErrorCode } from "./telemetry-words.ts";
+
+/** How the start of this process ended. */
+export interface DesktopAppStartResultInput {
+  readonly outcome: ResultOutcome;
+  /** Since the process started. */
+  readonly durationMs: number;
+  /** Null exactly on success, like the code. */
+  readonly failureStage: AppStartStage | null;
+  readonly errorCode: AppStartErrorCode | null;
+}
+
+/** How one start of a gateway ended, over all its tries. */
+export interface DesktopGatewayStartResultInput {
+  readonly outcome: ResultOutcome;
+  readonly durationMs: number;
+  /** Null exactly on success, like the code. */
+  readonly failureStage: GatewayFailureStage | null;
+  readonly errorCode: GatewayStartErrorCode | null;
+  readonly startupMode: GatewayStartupMode;
+}
+
+export interface DesktopCrashInput {
+  readonly component: CrashComponent;
+  readonly errorCode: CrashErrorCode;
+  /** One of a few words. */
+  readonly reason: string;
+  /** The word for the error's kind, where there was an error. */
+  readonly signature?: string;
+}
 
 /** How one step of an update ended. */
 export interface DesktopUpdateResultInput {

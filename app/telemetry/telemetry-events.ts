@@ -5,7 +5,20 @@
 import { recordOf } from "../core/record.ts";
 import { isUtcTimestamp } from "../profile/onboarding-receipt.ts";
 import type { TelemetryScope } from "../profile/telemetry-consent.ts";
-import type { UpdateErrorCode } from "./reports.ts";
+import {
+  APP_START_ERROR_CODES,
+  APP_START_STAGES,
+  CRASH_COMPONENTS,
+  CRASH_ERROR_CODES,
+  DESKTOP_SLOW_REQUEST_THRESHOLD_MS,
+  DESKTOP_STALL_THRESHOLD_MS,
+  GATEWAY_FAILURE_STAGES,
+  GATEWAY_START_ERROR_CODES,
+  GATEWAY_STARTUP_MODES,
+  RESULT_OUTCOMES,
+  TELEMETRY_PLATFORMS,
+  UPDATE_ERROR_CODES,
+} from "./telemetry-words.ts";
 import {
   hasExactKeys,
   isBoundedInteger,
@@ -16,65 +29,6 @@ import {
   MAX_COUNTER,
   MAX_DURATION_MS,
 } from "./value-forms.ts";
-
-export const RESULT_OUTCOMES = ["success", "fail", "timeout", "cancel"] as const;
-export const APP_START_STAGES = [
-  "profile",
-  "gateway_start",
-  "gateway_health",
-  "control_ui",
-  "ready",
-] as const;
-const GATEWAY_FAILURE_STAGES = ["spawn", "health", "control_ui", "ownership"] as const;
-export const GATEWAY_START_ERROR_CODES = [
-  "runtime_unavailable",
-  "spawn_failed",
-  "health_timeout",
-  "control_ui_timeout",
-  "ownership_unverified",
-  "startup_cancelled",
-  "internal_error",
-] as const;
-export const APP_START_ERROR_CODES = [
-  ...GATEWAY_START_ERROR_CODES,
-  "profile_recovery_required",
-  "keychain_unavailable",
-  "profile_in_use",
-  "renderer_load_failed",
-] as const;
-export const CRASH_COMPONENTS = [
-  "desktop_main",
-  "desktop_renderer",
-  "gateway",
-  "gpu",
-  "utility",
-  "unknown",
-] as const;
-export const CRASH_ERROR_CODES = [
-  "uncaught_exception",
-  "renderer_crashed",
-  "renderer_killed",
-  "gateway_unexpected_exit",
-  "child_process_crashed",
-  "stale_session_marker",
-  "unknown",
-] as const;
-export const UPDATE_ERROR_CODES: readonly UpdateErrorCode[] = [
-  "source_unreachable",
-  "manifest_invalid",
-  "checksum_unavailable",
-  "integrity_failed",
-  "download_failed",
-  "install_failed",
-  "gateway_shutdown_timeout",
-  "version_unchanged",
-  "restart_not_ready",
-  "operation_cancelled",
-  "internal_error",
-];
-
-export const DESKTOP_STALL_THRESHOLD_MS = 15_000;
-export const DESKTOP_SLOW_REQUEST_THRESHOLD_MS = 30_000;
 
 /** What every reader of an event looks at; the rest is the contract's. */
 export interface DesktopTelemetryEvent {
@@ -116,7 +70,7 @@ const COMMON_RULES: readonly Rule[] = [
   ["event id must be UUIDv4", ({ event_id }) => isUuidV4(event_id)],
   ["event timestamp must be UTC", ({ occurred_at_utc }) => isUtcTimestamp(occurred_at_utc)],
   ["reported app version is invalid", ({ app_version }) => isSafeTelemetryVersion(app_version)],
-  ["reported platform is invalid", ({ platform }) => isOneOf(platform, ["macos", "windows", "linux"])],
+  ["reported platform is invalid", ({ platform }) => isOneOf(platform, TELEMETRY_PLATFORMS)],
   ["notice version is invalid", ({ notice_version }) => isSafeTelemetryVersion(notice_version)],
   [
     "event sample rate is invalid",
@@ -291,10 +245,7 @@ const CONTRACTS: Readonly<Record<string, Contract>> = {
       ["gateway start source is invalid", ({ source }) => source === "desktop"],
       ...terminalPair(GATEWAY_START_ERROR_CODES),
       ["gateway start duration is invalid", ({ duration_ms }) => duration(duration_ms)],
-      [
-        "gateway startup mode is invalid",
-        ({ startup_mode }) => isOneOf(startup_mode, ["spawned", "reused", "external"]),
-      ],
+      ["gateway startup mode is invalid", ({ startup_mode }) => isOneOf(startup_mode, GATEWAY_STARTUP_MODES)],
       ...failureStage("gateway start", GATEWAY_FAILURE_STAGES),
     ],
   },

@@ -1,37 +1,119 @@
 import type { Ground } from "../core/ground.ts";
-import type { DesktopProfilePaths } from "../core/profile-paths.ts";
+import { messageOf } from "../core/message-of.ts";
+import { readSourceCommitId, sourceTelemetryVersion } from "./build-identity.ts";
 import { ConsentSync } from "./consent-sync.ts";
-import type { TelemetryPause } from "./reports.ts";
+import { normalizedCrashFingerprintReason } from "./crash-words.ts";
+import { createDeviceIdProvider } from "./device-identity.ts";
+import { DesktopGrowthTelemetry } from "./growth.ts";
+import { monitoredFetch } from "./monitored-fetch.ts";
+import { DesktopReliabilityTelemetry } from "./reliability.ts";
 import { DesktopTelemetryRuntimeGate } from "./runtime-gate.ts";
-import { SilentTelemetry } from "./silent-telemetry.ts";
+import { StartReports } from "./start-reports.ts";
+import { telemetryPlatform } from "./telemetry-words.ts";
 
-/** What the application reports of itself, as far as its user allows. Nothing that fails here reaches the caller. */
-export class DesktopTelemetry extends SilentTelemetry {
-  readonly #consent: ConsentSync;
-
-  constructor(consent: ConsentSync) {
-    super();
-    this.#consent = consent;
-  }
-
-  override closeTelemetryGate(): void {
-    this.#consent.closeTelemetryGate();
-  }
-  override syncDesktopConsentMirror(): Promise<void> {
-    return this.#consent.syncDesktopConsentMirror();
-  }
-  override writeDesktopConsentMirror(profile: DesktopProfilePaths, config: string | null): Promise<void> {
-    return this.#consent.writeClosedMirror(profile, config);
-  }
-  override pauseForMaintenance(): TelemetryPause {
-    return this.#consent.pauseForMaintenance();
-  }
+export interface TelemetryNeighbours {
+  /** The checkout that an unpackaged application runs from. */
+  readonly repoRoot: string;
+  /** Whether the user has the application in front of them. */
+  desktopReliabilityIsForeground(): boolean;
 }
 
-/** Made before every other room, so that its session ends first. */
-export function createTelemetry(ground: Ground): DesktopTelemetry {
-  const gate = new DesktopTelemetryRuntimeGate();
-  const telemetry = new DesktopTelemetry(new ConsentSync({ ...ground, gate, synchronized: () => {} }));
-  ground.leaving.join({ id: "telemetry", leave: () => telemetry.finishSession() });
-  return telemetry;
+/**
+ * What the application reports of itself, as far as its user allows: small files, which the gateway forwards. Made before
+ * every other room, so that its session ends first. Nothing that fails in a report reaches whoever reports.
+ */
+export function createTelemetry(
+  ground: Ground,
+  { repoRoot, desktopReliabilityIsForeground }: TelemetryNeighbours,
+) {
+  const { application, clock, desktopProcessStartedAt, leaving, log } = ground;
+  const quietly =
+    <W extends unknown[]>(report: (...words: W) => void) =>
+    (...words: W): void => {
+      try {
+        report(...words);
+      } catch (error) {
+        log("desktop_telemetry_report_failed", { error: messageOf(error) });
+      }
+    };
+
+  const runtimeGate = new DesktopTelemetryRuntimeGate();
+  const commit = application.isPackaged ? null : readSourceCommitId(repoRoot);
+  const recorder = {
+    ...ground,
+    runtimeGate,
+    appVersion: application.version,
+    telemetryAppVersion: sourceTelemetryVersion(application.version, commit),
+    platform: telemetryPlatform(application.platform),
+    processStartedAtMs: desktopProcessStartedAt,
+    deviceId: createDeviceIdProvider(),
+  };
+  const reliability = new DesktopReliabilityTelemetry(recorder);
+  const growth = new DesktopGrowthTelemetry(recorder);
+  const starts = new StartReports({ ...recorder, reliability, growth });
+  const refreshForeground = () => reliability.setForeground(desktopReliabilityIsForeground());
+  const consent = new ConsentSync({
+    ...ground,
+    runtimeGate,
+    synchronized: ({ home }, paths, credential) => {
+      const receipt = credential?.configAuthority === "generated" && credential.growthOnboardingReceipt;
+      quietly(() => reliability.synchronize(paths))();
+      quietly(() => growth.synchronize(home, paths, receipt || null))();
+      quietly(refreshForeground)();
+    },
+  });
+  const finishSession = quietly(() => reliability.finishSession());
+  leaving.join({ id: "telemetry", leave: finishSession });
+
+  return {
+    get gatewayStartTelemetryAttempt() {
+      return starts.gatewayStartTelemetryAttempt;
+    },
+    set gatewayStartTelemetryAttempt(attempt) {
+      starts.gatewayStartTelemetryAttempt = attempt;
+    },
+    createGatewayStartTelemetryAttempt: () => starts.createGatewayStartTelemetryAttempt(),
+    beginGatewayStartTelemetry: quietly(starts.beginGatewayStartTelemetry.bind(starts)),
+    advanceGatewayStartTelemetry: quietly(starts.advanceGatewayStartTelemetry.bind(starts)),
+    finishGatewayStartTelemetry: quietly(starts.finishGatewayStartTelemetry.bind(starts)),
+    observeAppStartStage: quietly(starts.observeAppStartStage.bind(starts)),
+    finishAppStartSuccess: quietly(starts.finishAppStartSuccess.bind(starts)),
+    finishAppStartFailure: quietly(starts.finishAppStartFailure.bind(starts)),
+
+    recordCrash: quietly(reliability.recordCrash.bind(reliability)),
+    /** With the engine's word for why the page's process has gone. */
+    recordRendererCrash: quietly((reason: string) => {
+      if (reason === "clean-exit") return;
+      reliability.recordCrash({
+        component: "desktop_renderer",
+        errorCode: reason === "killed" ? "renderer_killed" : "renderer_crashed",
+        reason: normalizedCrashFingerprintReason(reason),
+      });
+    }),
+    desktopMonitoredFetch: monitoredFetch(clock, {
+      recordMonitoredRequest: quietly(reliability.recordMonitoredRequest.bind(reliability)),
+    }),
+    setForeground: quietly(reliability.setForeground.bind(reliability)),
+    beginStall: quietly(reliability.beginStall.bind(reliability)),
+    endStall: quietly(reliability.endStall.bind(reliability)),
+    finishSession,
+    /** For an exit after which nothing may be written: the profile has just been deleted. */
+    abandonSession: quietly(reliability.abandonSession.bind(reliability)),
+
+    recordUpdateResult: quietly(reliability.recordUpdateResult.bind(reliability)),
+    /** Comes right before an installer or the updater takes over, so that the next start can tell how that went. */
+    markUpdateHandoff: quietly(reliability.markUpdateHandoff.bind(reliability)),
+    /** Takes that back: nobody has taken over. */
+    clearUpdateHandoff: quietly(reliability.clearUpdateHandoff.bind(reliability)),
+
+    closeTelemetryGate: () => consent.closeTelemetryGate(),
+    syncDesktopConsentMirror: () => consent.syncDesktopConsentMirror(),
+    writeDesktopConsentMirror: consent.writeClosedMirror.bind(consent),
+    /** For whoever replaces or deletes the profile. The next synchronisation after the pause goes on. */
+    pauseForMaintenance: () => consent.pauseForMaintenance(),
+
+    observeProfileInspection: quietly(growth.observeProfileInspection.bind(growth)),
+    prepareOnboardingReceipt: growth.prepareOnboardingReceipt.bind(growth),
+    recordOnboardingCompleted: quietly(growth.recordOnboardingCompleted.bind(growth)),
+  };
 }

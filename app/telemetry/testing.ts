@@ -44,6 +44,10 @@ export class TelemetryFolder {
     return this.path(scope, name);
   }
 
+  text(...names: readonly string[]): string {
+    return readFileSync(this.path(...names), "utf8");
+  }
+
   names(scope: "reliability" | "growth" = "reliability"): string[] {
     try {
       return readdirSync(this.path(scope)).sort();
