@@ -86,6 +86,24 @@ test("an origin without a name stays refused, one failed address until it opens"
   expect(await call("browser_open", { url: broken.url })).toMatchObject(REFUSED);
 });
 
+test("who looks at a page that has failed has not failed again, and one that is there now may be opened", async () => {
+  const url = "https://slow.test/";
+  const failure = failed("TIMEOUT", {
+    ...T,
+    outcome: "completed",
+    navigation: { url, code: "ERR_TIMED_OUT" },
+  });
+  await call("browser_open", { url }, failure);
+  await call("browser_observe", T, failure);
+  await call("browser_act", CLICK, failure);
+  expect(await call("browser_reload", T, failure)).toMatchObject({ recoveryBudget: { attempts: 2 } });
+  expect(await call("browser_open", { url })).toMatchObject(REFUSED);
+  // The user has loaded it meanwhile.
+  const tabs = [{ ...T, url, pageState: "ready" }];
+  await call("browser_observe", T, { ...T, observation: { consistency: "consistent", tabs } });
+  expect(await call("browser_open", { url })).not.toMatchObject(REFUSED);
+});
+
 test("only a tab that may exist without a name closes an address to the agent", async () => {
   const url = "https://site.test/";
   // The page went elsewhere by itself, or the user has closed the tab: its name is known.

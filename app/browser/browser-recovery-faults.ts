@@ -117,6 +117,8 @@ export class BrowserRecoveryFaults {
 
     const onTarget: Domain = targetRef === undefined ? "transport" : "target";
     if (navigation || failure.code === "NAVIGATION_FAILED") {
+      // Who looks at a page that has failed is only told of it again.
+      if (request.operation !== "open" && request.operation !== "reload") return null;
       return count(origin ? "navigation" : onTarget, isOriginScoped);
     }
     // A tab may be there that nobody knows the name of; opening the address again could go on for ever.
@@ -129,7 +131,9 @@ export class BrowserRecoveryFaults {
       return count("visual");
     }
     if (isInput(request) && outcome === "unknown") return count("action");
-    return TRANSIENT_CODES.includes(failure.code) ? count(onTarget) : null;
+    // An open that was called off before anything was asked says nothing about anybody.
+    const isCalledOff = request.operation === "open" && targetRef === undefined && origin !== null;
+    return TRANSIENT_CODES.includes(failure.code) && !isCalledOff ? count(onTarget) : null;
   }
 
   /** The refusal that this request meets, or null when it may run. It may be the one look that a fault lets through. */
@@ -193,6 +197,7 @@ export class BrowserRecoveryFaults {
       hasAimed: isCompleted && hasCoordinates(request),
       targetRef: typeof result.targetRef === "string" ? result.targetRef : request.targetRef,
       url: urlOf(request) ?? (typeof result.url === "string" ? result.url : undefined),
+      seenUrl: seenUrl(result),
     };
     if (!progress.hasObserved && !progress.hasNavigated && !progress.hasClosed) return;
     for (const [key, fault] of this.#faults) {
@@ -236,14 +241,16 @@ interface Progress {
   readonly hasAimed: boolean;
   readonly targetRef: string | undefined;
   readonly url: string | undefined;
+  /** Of the page that the observation shows, whoever has loaded it. */
+  readonly seenUrl: string | undefined;
 }
 
 function isOver(fault: BrowserRecoveryFault, progress: Progress): boolean {
-  const { hasAimed, hasClosed, hasNavigated, targetRef, url } = progress;
+  const { hasAimed, hasClosed, hasNavigated, hasObserved, seenUrl, targetRef, url } = progress;
   if (fault.isTerminal || hasClosed) return false;
   switch (fault.domain) {
     case "navigation":
-      return hasNavigated && matches(fault, url);
+      return (hasNavigated && matches(fault, url)) || (hasObserved && matches(fault, seenUrl));
     case "transport": {
       const { operation, outcome } = fault.failure.details;
       return hasNavigated || operation !== "open" || outcome !== "unknown";
@@ -253,6 +260,12 @@ function isOver(fault: BrowserRecoveryFault, progress: Progress): boolean {
     default:
       return fault.targetRef === targetRef;
   }
+}
+
+function seenUrl({ observation, targetRef }: Readonly<Record<string, unknown>>): string | undefined {
+  const tabs = recordOf(observation)?.tabs;
+  const tab = (Array.isArray(tabs) ? tabs : []).map(recordOf).find((each) => each?.targetRef === targetRef);
+  return tab?.pageState === "ready" && typeof tab.url === "string" ? tab.url : undefined;
 }
 
 function hasObserved(
