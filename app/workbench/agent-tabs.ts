@@ -3,12 +3,13 @@ import type { BrowserRequestOf } from "../browser/browser-request.ts";
 import { DesktopBrowserError, notStarted } from "../browser/desktop-browser-error.ts";
 import type { CurrentCheck } from "../browser/page-driver.ts";
 import { touchBrowserPointer } from "./browser-automation.ts";
-import { browserNavigationFailure, noteBrowserNavigationFailure } from "./browser-document.ts";
-import { browserHostBlockers, describeBrowserRecord, isLive } from "./browser-targets.ts";
+import { browserNavigationFailure, noteBrowserNavigationFailure, pageChanged } from "./browser-document.ts";
+import { describeBrowserRecord, isLive } from "./browser-targets.ts";
 import { initializeHiddenBrowserViewport } from "./hidden-viewport.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { parseNativeWorkbenchNavigationUrl } from "./native-workbench-surface-contract.ts";
 import { announceTab } from "./navigation-rules.ts";
+import { awaitArrival, isHeld } from "./page-arrival.ts";
 import { createSurface } from "./surface-creation.ts";
 import type { BrowserTargetDescription, NativeWorkbenchResult } from "./surface-events.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
@@ -30,34 +31,49 @@ export async function openAgentTab(
   }
   const { record, result } = await createTab(manager, request, url, signal);
   if (!manager.isCurrent(record)) throw closed(record);
-  const generation = record.annotationDocumentGeneration;
-  if (record.browserNavigationError) {
-    announceTab(manager, record);
-    manager.emitNavigationState(record);
-    throw browserNavigationFailure(record);
-  }
-  if (result.code === "PAGE_CHANGED" || result.code === "TIMEOUT") {
+  const hasGoneOn = result.code === "PAGE_CHANGED" && record.browserNavigationGeneration > 1;
+  if (result.code && !hasGoneOn && !record.browserNavigationError) {
     announceTab(manager, record);
     const message = result.message ?? "The tab was created but its navigation was interrupted.";
     throw interrupted(record, result.code, message);
   }
-  const assertOpening = () => {
+  const assertOpen = () => {
     assertTime();
     if (manager.surfaces.get(record.id) !== record || !isLive(record)) throw closed(record);
-    if (record.annotationDocumentGeneration === generation) return;
-    throw interrupted(record, "PAGE_CHANGED", "The page navigated while it was being opened.");
   };
   try {
-    // Somebody has to answer first, and the page stands still until then.
-    const isHeld = () => record.pageDriver?.pendingDialog || browserHostBlockers(record).length > 0;
-    if (!isHeld()) await initializeHiddenBrowserViewport(manager, record, assertOpening);
-    assertOpening();
-    if (!isHeld()) await touchBrowserPointer(manager, record);
+    do await awaitArrival(manager, record, 0, signal);
+    while (!record.browserNavigationError && !(await prepareTab(manager, record, assertOpen)));
   } catch (error) {
     throw failedOpening(manager, record, url, signal, error);
   }
   announceTab(manager, record);
-  return describeBrowserRecord(manager, record);
+  if (!record.browserNavigationError) return describeBrowserRecord(manager, record);
+  manager.emitNavigationState(record);
+  throw browserNavigationFailure(record);
+}
+
+/** Answers whether the page has stayed where it was meanwhile. */
+async function prepareTab(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  assertOpen: CurrentCheck,
+): Promise<boolean> {
+  const { browserNavigationGeneration: generation } = record;
+  const hasStayed = () => record.browserNavigationGeneration === generation;
+  const layOut = () =>
+    initializeHiddenBrowserViewport(manager, record, () => {
+      assertOpen();
+      if (!hasStayed()) throw pageChanged(record);
+    });
+  try {
+    if (!isHeld(record)) await layOut();
+  } catch (error) {
+    if (hasStayed()) throw error;
+  }
+  assertOpen();
+  if (hasStayed() && !isHeld(record)) await touchBrowserPointer(manager, record);
+  return hasStayed();
 }
 
 async function createTab(
@@ -85,7 +101,12 @@ async function createTab(
       },
     },
   );
-  const result = await creation.catch((error) => {
+  const result = await unlessCut(creation, signal, () => {
+    // Nothing has been asked of anybody yet, and nothing will be.
+    if (record?.hasBegun) return null;
+    if (record) manager.destroyRecord(record);
+    return new DesktopBrowserError("TIMEOUT", "The browser request ended.", 504);
+  }).catch((error) => {
     throw notStarted(error, "list_tabs");
   });
   if (result.ok && record) return { record, result };
@@ -97,6 +118,23 @@ async function createTab(
     retryable: false,
     recovery: "list_tabs",
   });
+}
+
+/** `cut` answers how the work fails when the signal aborts, or null when it has to tell that itself. */
+async function unlessCut<T>(work: Promise<T>, signal: AbortSignal, cut: () => Error | null): Promise<T> {
+  let onAbort = () => {};
+  const over = new Promise<never>((_, reject) => {
+    onAbort = () => {
+      const failure = cut();
+      if (failure) reject(failure);
+    };
+  });
+  signal.addEventListener("abort", onAbort, { once: true });
+  try {
+    return await Promise.race([work, over]);
+  } finally {
+    signal.removeEventListener("abort", onAbort);
+  }
 }
 
 /** The tab that has no page to show stays for the user, unless it is gone itself. */

@@ -18,7 +18,7 @@ class StubDriver {
   readonly did: string[] = [];
   idle = Promise.resolve();
   onAct: (run: BrowserRun) => Promise<object> | object = () => ({ performed: true });
-  initialize = async () => {};
+  initialize = () => connected;
   act = async ({ action }: { action: string }, run: BrowserRun) => {
     this.did.push(action);
     return { action, browserState: STATE, ...(await this.onAct(run)) };
@@ -45,10 +45,12 @@ const companions = createBrowserCompanions(systemClock);
 let bench: TestWorkbench;
 let mcp: DesktopBrowserMcp;
 let drivers: StubDriver[];
+let connected: Promise<void>;
 let calls = 0;
 
 beforeEach(() => {
   drivers = [];
+  connected = Promise.resolve();
   bench = new TestWorkbench({
     browser: {
       ...companions,
@@ -70,11 +72,15 @@ interface Told {
   readonly [more: string]: unknown;
 }
 
-async function call(name: string, arguments_: object = {}): Promise<Told> {
+async function call(
+  name: string,
+  arguments_: object = {},
+  signal = new AbortController().signal,
+): Promise<Told> {
   calls += 1;
   const params = { name, arguments: arguments_, _meta: { sessionKey: "chat", operationId: `call-${calls}` } };
   const message = { jsonrpc: "2.0", id: 1, method: "tools/call", params };
-  const { result } = (await mcp.handle(message, new AbortController().signal)) as {
+  const { result } = (await mcp.handle(message, signal)) as {
     result: { structuredContent: Told };
   };
   return result.structuredContent;
@@ -106,6 +112,57 @@ it("goes on browsing after a refusal, a tab that has gone and a page that went e
   expect(await call("browser_open", { url: SITE })).toMatchObject({ pageState: "ready" });
   const { targets } = await call("browser_tabs");
   expect(targets).toHaveLength(8);
+});
+
+it("goes along with a page that sends itself on, but not where the user sends the tab", async () => {
+  const held = bench.holdLoads();
+  const opening = call("browser_open", { url: SITE });
+  await settle();
+  const [surfaceId = ""] = bench.manager.surfaces.keys();
+  bench.page(surfaceId).navigate(`${SITE}home`);
+  await settle();
+  held.at(-1)?.finish();
+  await bench.clock.advance(100);
+  const tab = await opening;
+  expect(tab).toMatchObject({ url: `${SITE}home`, pageState: "ready" });
+
+  const navigating = call("browser_navigate", { targetRef: tab.targetRef, url: SITE });
+  await settle();
+  bench.page(surfaceId).navigate(`${SITE}home`);
+  await bench.clock.advance(100);
+  bench.navigate(surfaceId, "navigate", { url: `${SITE}other` });
+  await bench.clock.advance(100);
+  expect(await navigating).toMatchObject({ code: "PAGE_CHANGED", outcome: "unknown" });
+});
+
+it("has asked for nothing when it is called off before its tab is there, or before its turn", async () => {
+  const callOff = new AbortController();
+  let connect = () => {};
+  connected = new Promise((resolve) => (connect = resolve));
+  const opening = call("browser_open", { url: SITE }, callOff.signal);
+  await settle();
+  callOff.abort();
+  const nothing = { code: "TIMEOUT", outcome: "not_started" };
+  expect(await opening).toMatchObject(nothing);
+  connect();
+  await settle();
+  expect(bench.manager.surfaces.size).toBe(0);
+
+  const { targetRef } = await call("browser_open", { url: SITE });
+  const driver = drivers.at(-1) as StubDriver;
+  let clickEnds = (_result: object) => {};
+  driver.onAct = () => new Promise((resolve) => (clickEnds = resolve));
+  const first = call("browser_act", { targetRef, ...CLICK });
+  await settle();
+  const giveUp = new AbortController();
+  const second = call("browser_act", { targetRef, ...CLICK }, giveUp.signal);
+  await settle();
+  giveUp.abort();
+  expect(await second).toMatchObject(nothing);
+  clickEnds({ performed: true });
+  expect(await first).toMatchObject({ performed: true });
+  await settle();
+  expect(driver.did).toEqual(["click"]);
 });
 
 it("says at once that a dialog stands in the way, and goes on only when the click has ended", async () => {

@@ -361,7 +361,7 @@ function loadError(
   return new DesktopBrowserError(code, message, 409, details);
 }
 
-function pageChanged(record: NativeWorkbenchSurfaceRecord): DesktopBrowserError {
+export function pageChanged(record: NativeWorkbenchSurfaceRecord): DesktopBrowserError {
   const message = "Another navigation replaced this request. Inspect the current tab.";
   return loadError("PAGE_CHANGED", message, record, "unknown");
 }

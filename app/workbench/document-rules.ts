@@ -174,9 +174,10 @@ export function loadFinished(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
 ): void {
-  const { annotationDocumentGeneration: generation } = record;
+  // A step within the document leaves it there.
+  const { browserNavigationGeneration: generation } = record;
   const finish = () => {
-    if (record.annotationDocumentGeneration === generation) publishReady(manager, record);
+    if (record.browserNavigationGeneration === generation) publishReady(manager, record);
   };
   // A tab that the user sees is ready at once.
   if (record.browserViewportReady === null) return finish();

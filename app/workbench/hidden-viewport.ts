@@ -55,13 +55,13 @@ export function prepareHiddenDocument(
   if (!record.browserOpenedHidden || record.requestedRect || record.browserNavigationStopped) return;
   // A popup may be faster than its channel, and a page without one is still a page for the user.
   if (!record.contents.devTools.isAttached) return;
-  const generation = record.annotationDocumentGeneration;
+  const generation = record.browserNavigationGeneration;
   const isCurrent = () =>
     manager.isCurrent(record) &&
     !record.contents.isDestroyed &&
     !record.browserNavigationStopped &&
     !record.browserNavigationError &&
-    record.annotationDocumentGeneration === generation;
+    record.browserNavigationGeneration === generation;
   const ready = initializeHiddenBrowserViewport(manager, record, () => {
     if (!isCurrent()) throw new DesktopBrowserError("PAGE_NOT_READY", "The browser document changed.");
   });

@@ -7,10 +7,11 @@ import { browserNavigationFailure } from "./browser-document.ts";
 import { browserRecord, describeBrowserRecord, getBrowserTarget, isLive } from "./browser-targets.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { parseNativeWorkbenchNavigationUrl } from "./native-workbench-surface-contract.ts";
+import { awaitArrival } from "./page-arrival.ts";
 import { performBrowserAction } from "./plain-action.ts";
 import { captureBrowserPage } from "./plain-screenshot.ts";
 import { snapshotBrowser } from "./plain-snapshot.ts";
-import type { BrowserScreenshotResult } from "./surface-events.ts";
+import type { BrowserScreenshotResult, NativeWorkbenchResult } from "./surface-events.ts";
 import { navigateSurface } from "./surface-navigation.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 import { assertTabsStay } from "./tab-close.ts";
@@ -84,7 +85,18 @@ async function navigate(
       ? ({ action: "navigate", url: parseNativeWorkbenchNavigationUrl(request.url) } as const)
       : ({ action: "reload" } as const);
   if (version === 1) throw new Error("An HTML artifact has no address.");
-  const result = await navigateSurface(manager, { version, surfaceId, ...action }, { signal });
+  const { browserNavigationCommands, browserNavigationGeneration } = record;
+  const navigating = navigateSurface(manager, { version, surfaceId, ...action }, { signal });
+  const result = await navigating.catch((error): NativeWorkbenchResult => {
+    // One is the load itself, every further one a navigation of the page.
+    const hasGoneOn = record.browserNavigationGeneration > browserNavigationGeneration + 1;
+    if (hasGoneOn && error instanceof DesktopBrowserError && error.code === "PAGE_CHANGED")
+      return { ok: true };
+    throw error;
+  });
+  if (result.ok && record.kind === "url-preview") {
+    await awaitArrival(manager, record, browserNavigationCommands + 1, signal);
+  }
   if (record.browserNavigationError) throw browserNavigationFailure(record, request.operation);
   assertCurrent();
   if (!result.ok) {

@@ -57,7 +57,10 @@ export async function navigateSurface(
     await record.annotation.cancel("surface-navigation");
   }
   if (!LOOKS.includes(action)) record.logins.cancel();
-  if (MOVES.includes(action)) record.permissions.rejectPending();
+  if (MOVES.includes(action)) {
+    record.browserNavigationCommands += 1;
+    record.permissions.rejectPending();
+  }
   if (!LEAVING_ALONE.includes(action)) {
     record.logins.forgetAttempts();
     record.logins.userActed();

@@ -131,6 +131,8 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   // A browser tab's navigation
   browserDocumentReady = false;
   browserNavigationStopped = false;
+  /** How often the user or the agent has sent the tab somewhere. Where its page goes by itself does not count. */
+  browserNavigationCommands = 0;
   /** Each load of ours and each navigation of the page raises it. */
   browserNavigationGeneration = 0;
   /** The load of ours that is under way, and how it ends. */

@@ -13,6 +13,7 @@ import {
 import { downloadByClick, ownerOf } from "./managed-download.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { showInControlUi } from "./navigation-rules.ts";
+import { lookAtArrival } from "./page-arrival.ts";
 import { executeBrowser } from "./plain-execution.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 import { assertTabsStay, requestBrowserClose } from "./tab-close.ts";
@@ -59,15 +60,21 @@ async function openAndLook(
   const tab = (await executeBrowser(manager, request, signal)) as { readonly targetRef: string };
   const { observationMode, sessionKey } = request;
   if (!observationMode) return tab;
+  const record = browserRecord(manager, sessionKey, tab.targetRef);
   const look = { operation: "observe", targetRef: tab.targetRef, sessionKey, observationMode } as const;
-  const observed = await executeBrowserMcp(manager, look, signal).catch(unavailableObservation);
-  return { ...tab, ...observed, execution: { state: "completed" } };
+  const observed = await lookAtArrival(manager, record, signal, () =>
+    executeBrowserMcp(manager, look, signal).catch(unavailableObservation),
+  );
+  return { ...describeBrowserRecord(manager, record), ...observed, execution: { state: "completed" } };
 }
 
 function unavailableObservation(error: unknown): object {
   const reason = error instanceof DesktopBrowserError ? error.code : "OBSERVATION_UNAVAILABLE";
   return { observation: { status: "unavailable", reason } };
 }
+
+/** Input may have reached the page. */
+const BEGUN = { outcome: "unknown", retryable: false, recovery: "inspect" } as const;
 
 function requestEnded(details: DesktopBrowserErrorDetails): DesktopBrowserError {
   const message = "Browser request ended. Inspect the page before retrying.";
@@ -112,8 +119,7 @@ class ToolExecution {
   #assertCurrent = (): void => {
     const { sessionKey } = this.#request;
     const { targetRef } = this.#record;
-    const begun = { outcome: "unknown", retryable: false, recovery: "inspect" } as const;
-    if (this.#signal.aborted) throw requestEnded(this.#hasBegun ? begun : { outcome: "not_started" });
+    if (this.#signal.aborted) throw this.#ended();
     if (!this.#hasBegun) assertTabsStay(this.#manager);
     if (browserRecord(this.#manager, sessionKey, targetRef) !== this.#record) {
       throw new DesktopBrowserError("TARGET_NOT_FOUND", "The browser page was replaced.", 404, { targetRef });
@@ -123,9 +129,13 @@ class ToolExecution {
     throw new DesktopBrowserError("PAGE_UNRESPONSIVE", message, 409, {
       targetRef,
       pageState: "unresponsive",
-      ...(this.#hasBegun ? begun : { outcome: "not_started", retryable: true, recovery: "inspect" }),
+      ...(this.#hasBegun ? BEGUN : { outcome: "not_started", retryable: true, recovery: "inspect" }),
     });
   };
+
+  #ended(): DesktopBrowserError {
+    return requestEnded(this.#hasBegun ? BEGUN : { outcome: "not_started" });
+  }
 
   get #run(): BrowserRun {
     const { annotationDocumentGeneration: generation } = this.#record;
@@ -178,7 +188,11 @@ class ToolExecution {
   /** The caller has its answer when the work has; the next turn comes only when the page has settled too. */
   #inTurn<T>(work: () => Promise<T>): Promise<T> {
     return new Promise((resolve, reject) => {
+      // Who gives up while others have their turn has asked for nothing yet, and gets no turn later.
+      const giveUp = () => reject(this.#ended());
+      this.#signal.addEventListener("abort", giveUp, { once: true });
       const turn = async () => {
+        this.#signal.removeEventListener("abort", giveUp);
         await work().then(resolve, reject);
         await this.#settled();
       };
@@ -261,8 +275,10 @@ class ToolExecution {
       this.#hasBegun = true;
       result = await executeBrowser(this.#manager, request, this.#signal);
       if (request.observationMode) {
-        const observed = await this.#driver().then((driver) => this.#look(driver), unavailableObservation);
-        result = { ...result, ...observed, execution: { state: "completed" } };
+        const look = () => this.#driver().then((driver) => this.#look(driver), unavailableObservation);
+        const observed = await lookAtArrival(this.#manager, this.#record, this.#signal, look);
+        const description = describeBrowserRecord(this.#manager, this.#record);
+        result = { ...result, ...description, ...observed, execution: { state: "completed" } };
       }
     } else {
       this.#assertDocument();
