@@ -18,6 +18,7 @@ const programs = {
   "tools/find-browser.js": "hosts/chromium/find-browser.ts",
   "tools/set-up-later.js": "tools/set-up-later.ts",
   "tools/prepare-services.js": "companions/services/place.ts",
+  "tools/app-update-config.js": "tools/app-update-config.ts",
 };
 
 /** Runs wherever it was copied to, so the packages go into it. Those that are CommonJS can't go into a module. */
@@ -70,7 +71,7 @@ async function bundle(target, entry, options) {
     write: false,
     bundle: true,
     logLevel: "warning",
-    external: ["electron", "esbuild", "playwright-core", "ws"],
+    external: ["electron", "electron-updater", "esbuild", "playwright-core", "ws"],
     ...options,
   });
   await Promise.all(outputFiles.map(({ path, contents }) => replaceFile(path, contents)));
@@ -135,6 +136,8 @@ async function copyFolder(from, to) {
 }
 
 async function buildResources() {
+  const { appUpdateConfig } = await import("../build/tools/app-update-config.js");
+  await replaceFile(join(out, "resources", "app-update.yml"), Buffer.from(appUpdateConfig()));
   const page = join(root, "companions", "control-ui");
   const controlUi = join(out, "control-ui");
   const copies = {

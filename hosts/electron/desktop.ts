@@ -9,8 +9,6 @@ import type { Encryption } from "../../app/platform/encryption.ts";
 import type { FileManager } from "../../app/platform/file-manager.ts";
 import type { Power } from "../../app/platform/power.ts";
 import type { Theme } from "../../app/platform/theme.ts";
-import type { Updater } from "../../app/platform/updater.ts";
-import { notSupportedYet } from "./limits.ts";
 import { nativeWindow } from "./windows.ts";
 
 export const electronDialogs: Dialogs = {
@@ -113,29 +111,3 @@ export const electronEncryption: Encryption = {
   },
   decrypt: (bytes) => safeStorage.decryptString(Buffer.from(bytes)),
 };
-
-export class ElectronUpdater implements Updater {
-  readonly progress = new Signal<{ readonly percent: number }>();
-  readonly downloaded = new Signal<{ readonly version: string }>();
-  readonly failed = new Signal<{ readonly error: Error }>();
-
-  configure(): void {
-    notSupportedYet("the native updater");
-  }
-
-  setFeed(): void {
-    notSupportedYet("the native updater");
-  }
-
-  async check(): Promise<{ readonly available: boolean; readonly version: string }> {
-    return notSupportedYet("the native updater");
-  }
-
-  async download(): Promise<void> {
-    notSupportedYet("the native updater");
-  }
-
-  quitAndInstall(): void {
-    notSupportedYet("the native updater");
-  }
-}

@@ -3,7 +3,6 @@ import { ElectronApplication, type ElectronFacts, ElectronInstance, electronSche
 import { ElectronBridge } from "./bridge.ts";
 import {
   ElectronPower,
-  ElectronUpdater,
   electronClipboard,
   electronDialogs,
   electronEncryption,
@@ -14,6 +13,7 @@ import { electronMenus, electronTrays } from "./menus.ts";
 import { Pages } from "./pages.ts";
 import { electronPorts } from "./ports.ts";
 import { ElectronStorages } from "./storage.ts";
+import { ElectronUpdater } from "./updater.ts";
 import { ElectronViews } from "./views.ts";
 import { ElectronWindows } from "./windows.ts";
 
@@ -21,7 +21,12 @@ export interface ElectronOptions extends ElectronFacts {
   readonly pageScriptsDir: string;
 }
 
-/** The released application's platform: nearly every operation is one call of the engine. */
+/**
+ * The released application's platform: nearly every operation is one call of the engine. Two do less than promised:
+ * - `page.reload` does nothing, and never settles, where a form was sent to get the page and nobody has attached to its
+ *   DevTools channel.
+ * - `storage.serve`: the request's signal stays silent. A page that gives up cancels the response's body instead.
+ */
 export function createElectronPlatform(options: ElectronOptions): Platform {
   const storages: ElectronStorages = new ElectronStorages((contents) => pages.of(contents));
   const pages = new Pages(storages, options.pageScriptsDir);
