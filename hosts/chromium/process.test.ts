@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdtemp, readlink, rm, writeFile } from "node:fs/promises";
+import { once } from "node:events";
+import { mkdtemp, readlink, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
@@ -7,7 +8,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { settle } from "../memory/fake-clock.ts";
+import { FakeClock, settle } from "../memory/fake-clock.ts";
 import { bundlePageScripts } from "./bundle-page-scripts.ts";
 import { isRunning, markOf } from "./process-mark.ts";
 import { noteHolder, profileIsFree } from "./profile-holder.ts";
@@ -108,6 +109,22 @@ test("one of many launches holds the lock and hears of the others; a killed hold
   await next.says("loaded");
   expect(isRunning(browser)).toBe(false);
 }, 90_000);
+
+test.each([true, false])(
+  "a browser that its application has left is ended if it still has its lock: %s",
+  async (keepsLock) => {
+    const profile = await mkdtemp(join(folder, "profile-"));
+    const browser = spawn(process.execPath, ["-e", "setInterval(() => {}, 1000)"]);
+    noteHolder(profile, browser.pid ?? 0);
+    if (keepsLock) await symlink(`host-${browser.pid}`, join(profile, "SingletonLock"));
+    const clock = new FakeClock();
+    void profileIsFree(profile, clock);
+    await clock.advance(10_000);
+    if (!keepsLock) browser.kill("SIGKILL");
+    await once(browser, "exit");
+    expect(browser.signalCode).toBe(keepsLock ? "SIGTERM" : "SIGKILL");
+  },
+);
 
 test("a profile is free when its browser has ended, and no sooner", async () => {
   const profile = await mkdtemp(join(folder, "profile-"));
