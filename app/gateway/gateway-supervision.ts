@@ -100,7 +100,7 @@ export class GatewaySupervision {
       ...(deps.cleanupHost ? { host: deps.cleanupHost } : {}),
     });
     const tasks = new OrphanTasks({ ...deps, launchFiles });
-    const orphans = new OrphanGatewayRecovery({ ...deps, launchInputs: inputs, tasks });
+    const orphans = new OrphanGatewayRecovery({ ...deps, launchInputs: inputs, launchFiles, tasks });
     const probes = new GatewayProbes(deps);
     const joinGatewayProcessRetirements = () => cleanup.joinGatewayProcessRetirements();
     const markGatewayProcessReady: GatewaySpawnDeps["markGatewayProcessReady"] = (child) =>

@@ -42,7 +42,7 @@ afterEach(() => profile.remove());
 const launchFiles = () => new LaunchFiles({ log: () => {}, profiles: { userDataDir: profile.userData } });
 
 /** What the next run of the application does, with everything that it leaves to the background. */
-async function recover(clock?: Clock): Promise<void> {
+async function recover(clock?: Clock): Promise<OrphanGatewayRecovery> {
   const active = primaryProfilePaths(profile.userData);
   const { directory: resourcesDir } = runtime;
   const application = { isPackaged: true, platform: process.platform, appDir: "", resourcesDir };
@@ -60,6 +60,7 @@ async function recover(clock?: Clock): Promise<void> {
     stages: { observe: () => {} },
     profiles: { active },
     launchInputs: { desktopGatewayOwnershipDir: () => profile.ownership },
+    launchFiles: launchFiles(),
     tasks: {
       endOrphanTasks: async (...launch) => void cleanups.push(tasks.endOrphanTasks(...launch)),
     },
@@ -70,6 +71,7 @@ async function recover(clock?: Clock): Promise<void> {
     recovery.recoverVerifiedOrphanGatewayBeforeSpawn(active),
   ]);
   await Promise.all(cleanups);
+  return recovery;
 }
 
 /** A gateway whose shell has gone. */
@@ -123,6 +125,23 @@ it("ends the tasks of an earlier run when their gateway has gone, but not while 
   expect(await end).toMatchObject({ code: 0 });
   expect(isProcessAlive(task)).toBe(false);
   expect(readdirSync(file.parentPath)).toEqual([]);
+});
+
+it("ends one that hangs for a user who wants a new gateway, and only if an earlier run has launched it", async () => {
+  const { end } = await orphan();
+  const { pid } = await profile.control.until("started");
+  profile.control.setFaults([
+    { id: "silent", at: "gateway POST /api/desktop/identity", do: "hang" },
+    { id: "stubborn", at: "gateway stop", do: "hang" },
+  ]);
+  const recovery = await recover(quickClock);
+  await recovery.endOverdueOrphan();
+  expect([isProcessAlive(pid), events]).toEqual([true, ["gateway_ownership_not_verified deadline"]]);
+
+  launchFiles().keep({ nonce: profile.nonce, ownershipDir: profile.ownership });
+  await recovery.endOverdueOrphan();
+  await end;
+  expect(events.slice(1)).toEqual(["gateway_orphan_signalled", "gateway_orphan_signalled"]);
 });
 
 it("leaves everything alone that it cannot prove", async () => {

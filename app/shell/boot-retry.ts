@@ -15,6 +15,11 @@ export interface BootRetryDeps {
     readonly gatewayStartPromise: Promise<unknown> | null;
     stopAndJoinAllLifecycleOwnedGateways(): Promise<boolean>;
     liveLifecycleOwnedGatewayProcesses(): readonly ChildProcess[];
+    endOverdueOrphan(): Promise<void>;
+    /** The gateway has to come back. */
+    owe(): void;
+    /** Brings it back as soon as nothing keeps it away any more. */
+    settle(): void;
   };
   forgetSecretStorageChoice(): void;
   openOrResumeDesktopApp(): Promise<void>;
@@ -35,17 +40,24 @@ export async function retryStartup(deps: BootRetryDeps): Promise<BootActionResul
   const startedAt = clock.monotonic();
   const operationElapsedMs = () => Math.round(clock.monotonic() - startedAt);
   log("runtime_restart_started");
-  const exited = await gateway.stopAndJoinAllLifecycleOwnedGateways();
+  const stopping = gateway.stopAndJoinAllLifecycleOwnedGateways();
+  // The stop has begun. What the user waits for, maybe for long, is the new one.
+  connection.transitionGatewayConnection({ status: "starting", error: null });
+  const exited = await stopping;
   log("runtime_restart_child_exited", { exited, operationElapsedMs: operationElapsedMs() });
-  if (!exited) {
+  // Without one, only the clean-up after it is not confirmed. The start asks for that once more, and says so.
+  const survivors = gateway.liveLifecycleOwnedGatewayProcesses();
+  if (!exited && survivors.length > 0) {
     const failure = gatewayStillRunningError();
     const error = failure.message;
-    const pids = gateway.liveLifecycleOwnedGatewayProcesses().map(({ pid }) => pid);
-    log("gateway_restart_wait_timeout", { pids });
+    log("gateway_restart_wait_timeout", { pids: survivors.map(({ pid }) => pid) });
     boot.sendBootError(failure);
     connection.transitionGatewayConnection({ status: "error", error });
+    gateway.owe();
+    gateway.settle();
     return { ok: false, error };
   }
+  await gateway.endOverdueOrphan();
   connection.clearReusableGatewayState();
   boot.clearError();
   log("runtime_restart_starting", { operationElapsedMs: operationElapsedMs() });

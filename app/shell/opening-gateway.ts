@@ -7,7 +7,7 @@ type OpeningGateway = OpenFlowDeps["gateway"] & BootResumeDeps["gateway"] & Boot
 
 /** The gateway as those see it who bring the application up. */
 export function openingGatewayOf(gateway: GatewaySupervision): OpeningGateway {
-  const { lateReadiness, readiness, restart, return: gatewayReturn, start, stop } = gateway;
+  const { lateReadiness, orphans, readiness, restart, return: gatewayReturn, start, stop } = gateway;
   return {
     get gatewayStartPromise() {
       return start.gatewayStartPromise;
@@ -21,6 +21,7 @@ export function openingGatewayOf(gateway: GatewaySupervision): OpeningGateway {
     owe: () => gatewayReturn.owe(),
     settle: () => gatewayReturn.settle(),
     stopAndJoinAllLifecycleOwnedGateways: () => stop.stopAndJoinAllLifecycleOwnedGateways(),
+    endOverdueOrphan: () => orphans.endOverdueOrphan(),
     liveLifecycleOwnedGatewayProcesses: () => stop.liveLifecycleOwnedGatewayProcesses(),
   };
 }
