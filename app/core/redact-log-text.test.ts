@@ -15,6 +15,10 @@ test.each([
   ['{"apiKey":"cut off he', '{"apiKey":"[redacted]"'],
   ['{"secret":"a\\\\","token":"b"}', '{"secret":"[redacted]","token":"[redacted]"}'],
   ["{ accessToken: 'a b', 'x-api-key': 'c' }", "{ accessToken: [redacted], 'x-api-key': [redacted] }"],
+  [
+    "secretKey=abc secret_key: 'a b' passphrase=abc",
+    "secretKey=[redacted] secret_key: [redacted] passphrase=[redacted]",
+  ],
   ["?refreshToken=abc and refreshToken=abc", "?refreshToken=[redacted] and refreshToken=[redacted]"],
   ["Authorization: Token abc next", "Authorization: [redacted] next"],
   ["client_secret x-api-key hunter2", "client_secret x-api-key [redacted]"],

@@ -7,7 +7,7 @@ const MAX_SCAN_CHARS = 8_192;
 const REDACTED = "[redacted]";
 
 const KEYWORD =
-  "(?:(?:api|access|private|signing)[_-]?key|(?:client)?secret|token|password|passwd|auth(?:orization)?|cookie|webhook|credential)";
+  "(?:(?:api|access|private|secret|signing)[_-]?key|(?:client)?secret|token|password|passwd|passphrase|auth(?:orization)?|cookie|webhook|credential)";
 /** A whole key name with whatever leads it ("openai_api_key", "accessToken"). Only used after something that anchors it. */
 const SENSITIVE_KEY = `[a-z0-9_-]*${KEYWORD}`;
 const VALUE = `(?:"(?:[^"\\\\]|\\\\.)*"|'(?:[^'\\\\]|\\\\.)*'|[^\\s,;]+)`;
