@@ -2,20 +2,35 @@ import { execFileSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { renderUnconfiguredDesktopConfig } from "../app/profile/config-toml.ts";
+import { makeFolder } from "../app/shell/user-data-directory.ts";
 
 /**
  * Leaves a new profile as somebody does who sets the model service up later, for starts that nobody watches: their set-up
- * window would wait for ever. `gateway` is the bundled companion. Answers whether the profile was new.
+ * window would wait for ever. `gateway` is the bundled companion. Answers whether the profile was new; fails with a text for
+ * whoever starts the application.
  */
 export function setUpLater(gateway: string, userData: string): boolean {
   const home = join(userData, "pellowmarsh");
-  if (existsSync(join(home, "config.toml"))) return false;
-  const words = ["recovery", "initialize-unconfigured", "--home", home, "--expected-revision", "0", "--json"];
+  const isSetUp = () => existsSync(join(home, "config.toml"));
+  if (isSetUp()) return false;
+  try {
+    makeFolder(userData);
+  } catch {
+    // The application says better than we could why it cannot use the folder.
+    return false;
+  }
+  const words = ["recovery", "initialize-unconfigured", "--home", home, "--expected-revision", "0"];
   const { PELLOWMARSH_COMPANIONS: _faultsOfATest, ...env } = process.env;
-  execFileSync(process.execPath, [gateway, ...words], {
-    env,
-    input: JSON.stringify({ config: renderUnconfiguredDesktopConfig("en") }),
-    stdio: ["pipe", "ignore", "ignore"],
-  });
-  return true;
+  try {
+    execFileSync(process.execPath, [gateway, ...words, "--lock-timeout", "5", "--json"], {
+      env,
+      input: JSON.stringify({ config: renderUnconfiguredDesktopConfig("en") }),
+      stdio: ["pipe", "ignore", "ignore"],
+    });
+    return true;
+  } catch {
+    // Another launch was quicker.
+    if (isSetUp()) return false;
+    throw new Error(`No new profile can be made in ${userData}. The disk may be full.`);
+  }
 }

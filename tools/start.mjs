@@ -67,8 +67,13 @@ function typedPath(path) {
 const userData = options["user-data"] ? typedPath(options["user-data"]) : join(data, "user");
 if ((options.headless || !hasDisplay) && !options["devtools-port"]) {
   const { setUpLater } = await import("../build/tools/set-up-later.js");
-  if (setUpLater(join(root, "build", "companions", "gateway.cjs"), userData)) {
-    console.log("Nobody can answer the set-up window, so the model service is left for Settings.");
+  try {
+    if (setUpLater(join(root, "build", "companions", "gateway.cjs"), userData)) {
+      console.log("Nobody can answer the set-up window, so the model service is left for Settings.");
+    }
+  } catch (error) {
+    console.error(error.message);
+    process.exit(1);
   }
 }
 

@@ -23,7 +23,7 @@ export function chooseUserDataDirectory({ application, dialogs }: Platform): boo
 }
 
 /** With its parents. Node.js does that too, but tries for ever where the system lets nobody make folders. */
-function makeFolder(path: string): void {
+export function makeFolder(path: string): void {
   if (isFolder(path)) return;
   if (!isFolder(dirname(path)) && dirname(path) !== path) makeFolder(dirname(path));
   try {

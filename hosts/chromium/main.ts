@@ -46,10 +46,17 @@ const { platform } = createChromiumPlatform({
   log: (text) => process.stderr.write(`${text}\n`),
 });
 
-startShell(platform, {
-  ...realProcess,
-  isUnattended: isHeadless && !port,
-  // The first of ten.
-  gatewayPorts: gatewayPort ? { first: gatewayPort, last: gatewayPort + 9 } : undefined,
-  ...tellLaunch(),
-});
+try {
+  startShell(platform, {
+    ...realProcess,
+    isUnattended: isHeadless && !port,
+    // The first of ten.
+    gatewayPorts: gatewayPort ? { first: gatewayPort, last: gatewayPort + 9 } : undefined,
+    ...tellLaunch(),
+  });
+} catch (error) {
+  // Without a lock nobody knows whether the application runs already.
+  if (!(error instanceof Error && "code" in error && error.code === "ENOSPC")) throw error;
+  process.stderr.write("Pellowmarsh cannot start: the disk is full. Make some room, then start it again.\n");
+  process.exit(1);
+}
