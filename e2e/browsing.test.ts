@@ -131,6 +131,8 @@ it("shows the agent's work as it changes, also when its lease has run out", asyn
     await click(ui, "Reload");
     return leases("lease-made") >= 2;
   });
+  // Else the new lease would run out too, before a busy machine has looked.
+  desk.companions.setFaults([]);
   await ui.until("document.querySelector('[data-shown]').dataset.state === undefined");
   await says("[data-shown]", "Tide table");
 });
