@@ -13,13 +13,28 @@ export function run(command, words, options = {}) {
   return status ?? 1;
 }
 
-/** Installs the packages when they are missing or belong to another lock file. */
+/** With an older one everything would fail later, in ways that explain nothing. */
+function ensureNode() {
+  const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
+  const isFit = major > 22 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19);
+  if (isFit) return;
+  console.error(`Please use Node.js 20.19 or 22.12 or later. This is ${process.versions.node}.`);
+  process.exit(1);
+}
+
+/**
+ * Installs the packages when they are missing, or belong to another lock file or machine: some bring a program of their own
+ * for each.
+ */
 export function ensurePackages() {
-  const stamp = join(root, "node_modules", ".installed-lock");
+  ensureNode();
+  const stamp = join(root, "node_modules", ".installed");
   const lock = createHash("sha256")
     .update(readFileSync(join(root, "package-lock.json")))
     .digest("hex");
-  const isInstalled = () => existsSync(stamp) && readFileSync(stamp, "utf8") === lock;
+  const [major] = process.versions.node.split(".");
+  const wanted = [lock, major, process.platform, process.arch].join(" ");
+  const isInstalled = () => existsSync(stamp) && readFileSync(stamp, "utf8") === wanted;
   if (isInstalled()) return;
   const leave = enterAlone(join(root, ".data", "installing"));
   if (isInstalled()) return leave();
@@ -29,7 +44,7 @@ export function ensurePackages() {
   const status = npm?.endsWith(".js")
     ? run(process.execPath, [npm, ...words])
     : run(process.platform === "win32" ? "npm.cmd" : "npm", words, { shell: process.platform === "win32" });
-  if (status === 0) writeFileSync(stamp, lock);
+  if (status === 0) writeFileSync(stamp, wanted);
   leave();
   if (status !== 0) process.exit(status);
 }
