@@ -117,11 +117,12 @@ test.each([true, false])(
     const browser = spawn(process.execPath, ["-e", "setInterval(() => {}, 1000)"]);
     noteHolder(profile, browser.pid ?? 0);
     if (keepsLock) await symlink(`host-${browser.pid}`, join(profile, "SingletonLock"));
+    const ended = once(browser, "exit");
     const clock = new FakeClock();
     void profileIsFree(profile, clock);
     await clock.advance(10_000);
     if (!keepsLock) browser.kill("SIGKILL");
-    await once(browser, "exit");
+    await ended;
     expect(browser.signalCode).toBe(keepsLock ? "SIGTERM" : "SIGKILL");
   },
 );
