@@ -10,6 +10,7 @@ export const browserPointerRenderer: typeof BrowserPointerRenderer = (payload) =
   const ACCENT = "#db7152";
   const PRESSED = "#b95036";
   const FADE_MS = 160;
+  const RAISE_MS = 1000;
   const SVG = "http://www.w3.org/2000/svg";
   const { action, hideAfterMs, immediate } = payload;
   const root = document.documentElement;
@@ -43,12 +44,16 @@ export const browserPointerRenderer: typeof BrowserPointerRenderer = (payload) =
     opacity: "1",
     transition: `opacity ${FADE_MS}ms ease-out`,
   });
-  try {
-    // A dialog may have opened above the cursor meanwhile.
-    host.hidePopover();
-    host.showPopover();
-  } catch {
-    // Then it lies below dialogs.
+  // A dialog may have opened above the cursor meanwhile. Nobody can ask, and the page may hear of every change.
+  const isFresh = Date.now() - Number(host.dataset.pointerRaised ?? 0) < RAISE_MS;
+  if (!isFresh) {
+    host.dataset.pointerRaised = String(Date.now());
+    try {
+      host.hidePopover();
+      host.showPopover();
+    } catch {
+      // Then it lies below dialogs.
+    }
   }
 
   const shadow = host.shadowRoot ?? host.attachShadow({ mode: "open" });
