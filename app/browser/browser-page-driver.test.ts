@@ -42,7 +42,7 @@ describe("an observation", () => {
       `document.querySelectorAll("[type=password]").forEach((field) => { field.value = ${JSON.stringify(secret)} })`,
     );
     const { refs, result, text } = await tab.look();
-    expect(text.split("\n")).toEqual([
+    expect(text.replace(/ e-[0-9a-f]{4}\b/g, "").split("\n")).toEqual([
       "heading 1: Orders",
       'textbox "Name": Ann',
       'textbox "Password": (hidden)',
@@ -91,7 +91,26 @@ describe("an observation", () => {
     await tab.evaluate("document.querySelector('dialog').showModal()");
     const seen = await tab.look("dom");
     expect(seen.refs.map(({ name }) => name)).toEqual(["Agree", "Inside"]);
-    expect(seen.text).toMatch(/^\[Active modal\]\ndialog: button \[focused\]: Agree/);
+    expect(seen.text).toMatch(/^\[Active modal\]\ndialog: button e-\w+ \[focused\]: Agree/);
+  });
+
+  it("names all that can be clicked, tells equals apart, and begins with what is in view", async () => {
+    const tab = await browser.open(`
+      <table><tr><th onclick="1">Who<th></tr>
+        <tr><td>Ann<td><button>Delete</button></tr><tr><td>Bert<td><button>Delete</button></tr></table>
+      <ul><li tabindex="0">Line</li><li style="cursor: pointer"><i>Hand</i></li></ul>
+      <host-button>Slotted</host-button>
+      <script>customElements.define("host-button", class extends HTMLElement {
+        constructor() { super().attachShadow({ mode: "open" }).innerHTML = "<button><b><slot></slot></b></button>"; }
+      })</script>`);
+    const { refs, text } = await tab.look("dom");
+    const names = refs.map(({ name }) => name);
+    expect(names.slice(0, 6)).toEqual(["Delete", "Delete", "Slotted", "Who", "Line", "Hand"]);
+    expect(text).toContain(`row: Bert | button ${refs[1]?.ref.slice(0, 6)}: Delete`);
+
+    await tab.evaluate(`document.body.innerHTML =
+      '<a href="#">Link</a> '.repeat(200) + '<p style="height: 9000px"></p><button>Last</button>'; scrollTo(0, 9999)`);
+    expect((await tab.look("dom")).refs[0]).toMatchObject({ name: "Last" });
   });
 
   it("keeps references and image back from a page that does not stand still", async () => {
@@ -345,8 +364,8 @@ it("gives the automation client all that it asks for, and nothing beyond the pag
   await page?.keyboard.press("Tab");
   expect(refused).toEqual([]);
   // By these words the driver knows what stood in the way.
-  await expect(page?.click("p", { timeout: 300 })).rejects.toThrow("not visible");
-  await expect(page?.click("u", { timeout: 300 })).rejects.toThrow("intercepts pointer events");
+  await expect(page?.click("p", { timeout: 1000 })).rejects.toThrow("not visible");
+  await expect(page?.click("u", { timeout: 1000 })).rejects.toThrow("intercepts pointer events");
   await connection.close();
   await transport.waitForClose();
   expect(view.page.devTools.isAttached).toBe(true);

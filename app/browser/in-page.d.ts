@@ -14,12 +14,16 @@ import type {
 /** An element: in pages the real thing, here something to pass on. */
 export type PageElement = typeof globalThis extends { Element: { prototype: infer T } } ? T : object;
 
+export type PageNode = typeof globalThis extends { Node: { prototype: infer T } } ? T : object;
+
 export type ElementDescription = Omit<BrowserElementRef, "ref" | "modal" | "frameUrl">;
 
 export interface ElementWords {
   /** In one line, and no longer than a name may be. */
   squeeze(text: string | null | undefined): string;
   roleOf(element: PageElement): string;
+  /** In the tree as it is shown: through shadow roots, and slots with what stands in them. */
+  childrenOf(element: PageElement): Iterable<PageNode>;
   /** What is written for the element, and not in it. */
   labelOf(element: PageElement): string;
   nameOf(element: PageElement): string;
@@ -28,9 +32,10 @@ export interface ElementWords {
 }
 export declare function elementWords(): ElementWords;
 
-/** `first` comes before everything else. No password is ever in it. */
+/** `first` comes before everything else. No password is ever in it. An element with a mark can be told from its equals. */
 export declare function outlineDocument(
   words: ElementWords,
+  marks: ReadonlyMap<PageElement, string>,
   limits: { readonly maxText: number; readonly maxNodes: number },
   first: PageElement | null,
 ): string;
@@ -40,6 +45,8 @@ export interface FrameLimits {
   readonly maxNodes: number;
   readonly maxShadowRoots: number;
   readonly maxText: number;
+  /** For the elements, in their order. */
+  readonly marks: readonly string[];
 }
 
 export interface FrameLook {

@@ -27,12 +27,8 @@ const MAX_TEXT_LENGTH = 24_000;
 /** For a frame that is not the main one. */
 const FRAME_TIMEOUT_MS = 1500;
 
-const LOOK = callInPage(lookAtFrame, elementWords, outlineDocument, {
-  maxRefs: MAX_REFS,
-  maxNodes: MAX_SNAPSHOT_NODES,
-  maxShadowRoots: MAX_SNAPSHOT_SHADOW_ROOTS,
-  maxText: MAX_TEXT_LENGTH,
-});
+/** The outline names references by so much of their beginning. */
+const MARK_LENGTH = 6;
 
 export async function observe(
   driver: BrowserPageDriver,
@@ -152,6 +148,8 @@ async function takePicture(
 
 interface SeenFrame {
   readonly frame: Frame;
+  /** For its elements, in their order. */
+  readonly refs: readonly string[];
   readonly look: FrameLook;
   readonly elements: JSHandle;
 }
@@ -171,6 +169,16 @@ function changedDuringInspection(): DesktopBrowserError {
   return new DesktopBrowserError("PAGE_CHANGED", message);
 }
 
+/** Each begins differently, so that the outline can name it in short. */
+function newReferences(count: number): readonly string[] {
+  const byMark = new Map<string, string>();
+  while (byMark.size < count) {
+    const ref = `e-${randomUUID()}`;
+    byMark.set(ref.slice(0, MARK_LENGTH), ref);
+  }
+  return [...byMark.values()];
+}
+
 /** Every earlier reference ends. All frames are looked at in one go; those with an open dialog come first. */
 async function takeSnapshot(driver: BrowserPageDriver, generation: number): Promise<BrowserSnapshot> {
   driver.invalidate();
@@ -180,11 +188,13 @@ async function takeSnapshot(driver: BrowserPageDriver, generation: number): Prom
   };
   const frames = page?.frames() ?? [];
   const mainFrame = page?.mainFrame();
-  const looks = frames.slice(0, MAX_FRAMES).map(async (frame): Promise<SeenFrame | null> => {
+  const references = newReferences(MAX_FRAMES * MAX_REFS);
+  const looks = frames.slice(0, MAX_FRAMES).map(async (frame, index): Promise<SeenFrame | null> => {
     if (frame.isDetached() || !frame.url()) return null;
     const isMain = frame === mainFrame;
+    const own = references.slice(index * MAX_REFS, (index + 1) * MAX_REFS);
     try {
-      return await lookAt(driver, frame, isMain ? ACTION_TIMEOUT_MS : FRAME_TIMEOUT_MS);
+      return await lookAt(driver, frame, own, isMain ? ACTION_TIMEOUT_MS : FRAME_TIMEOUT_MS);
     } catch (error) {
       requireSamePage();
       if (isMain) throw error;
@@ -201,7 +211,7 @@ async function takeSnapshot(driver: BrowserPageDriver, generation: number): Prom
   const refs: BrowserElementRef[] = [];
   const texts: string[] = [];
   let truncated = frames.length > MAX_FRAMES || there.length < seen.length;
-  for (const { elements, frame, look } of inOrder) {
+  for (const { elements, frame, look, refs: own } of inOrder) {
     if (refs.length >= MAX_REFS) {
       truncated = true;
       elements.dispose().catch(() => {});
@@ -215,7 +225,7 @@ async function takeSnapshot(driver: BrowserPageDriver, generation: number): Prom
     const room = MAX_REFS - refs.length;
     truncated ||= look.truncated || descriptions.length > room;
     descriptions.slice(0, room).forEach((description, index) => {
-      const ref = `e-${randomUUID()}`;
+      const ref = own[index] ?? "";
       driver.anchors.set(ref, { generation, elements, index });
       refs.push({
         ref,
@@ -233,15 +243,27 @@ async function takeSnapshot(driver: BrowserPageDriver, generation: number): Prom
   };
 }
 
-function lookAt({ clock }: BrowserPageDriver, frame: Frame, timeLimitMs: number): Promise<SeenFrame> {
+function lookAt(
+  { clock }: BrowserPageDriver,
+  frame: Frame,
+  refs: readonly string[],
+  timeLimitMs: number,
+): Promise<SeenFrame> {
+  const code = callInPage(lookAtFrame, elementWords, outlineDocument, {
+    maxRefs: MAX_REFS,
+    maxNodes: MAX_SNAPSHOT_NODES,
+    maxShadowRoots: MAX_SNAPSHOT_SHADOW_ROOTS,
+    maxText: MAX_TEXT_LENGTH,
+    marks: refs.map((ref) => ref.slice(0, MARK_LENGTH)),
+  });
   const looking = async () => {
-    const found = await frame.evaluateHandle(LOOK);
+    const found = await frame.evaluateHandle(code);
     const [look, elements] = await Promise.all([
       found.evaluate((both) => (both as { look: FrameLook }).look),
       found.getProperty("elements"),
     ]);
     found.dispose().catch(() => {});
-    return { frame, look, elements };
+    return { frame, refs, look, elements };
   };
   return inTime(clock, timeLimitMs, looking(), () => {
     throw new Error("The page did not answer in time.");

@@ -24,8 +24,31 @@ export const elementWords: typeof ElementWordsMaker = () => {
   const squeeze = (text: string | null | undefined) =>
     (text ?? "").replace(/\s+/g, " ").trim().slice(0, MAX_NAME_LENGTH);
 
-  const renderedText = (element: Element) =>
-    element instanceof HTMLElement ? element.innerText : element.textContent;
+  const childrenOf = (element: Element): Iterable<Node> => {
+    if (element.shadowRoot) return element.shadowRoot.childNodes;
+    const assigned = element instanceof HTMLSlotElement ? element.assignedNodes() : [];
+    return assigned.length ? assigned : element.childNodes;
+  };
+
+  const MAX_PARTS = 200;
+  const textOfParts = (element: Element) => {
+    let left = MAX_PARTS;
+    const read = (node: Node): string => {
+      if (node instanceof Text) return node.data;
+      if (!(node instanceof Element) || left-- <= 0) return "";
+      const { display } = getComputedStyle(node);
+      if (display !== "contents" && !node.checkVisibility()) return "";
+      const text = [...childrenOf(node)].map(read).join("");
+      return /^(inline|contents)/.test(display) ? text : ` ${text} `;
+    };
+    return read(element);
+  };
+
+  /** The engine leaves out what shadow trees show, and what stands in their slots. */
+  const renderedText = (element: Element) => {
+    const text = element instanceof HTMLElement ? element.innerText : element.textContent;
+    return text?.trim() && !element.querySelector("slot") ? text : textOfParts(element);
+  };
 
   const roleOf = (element: Element) => {
     const given = element.getAttribute("role");
@@ -88,5 +111,5 @@ export const elementWords: typeof ElementWordsMaker = () => {
     (element instanceof HTMLInputElement && element.type === "password") ||
     !/^(none)?$/.test(getComputedStyle(element).getPropertyValue("-webkit-text-security"));
 
-  return { squeeze, roleOf, labelOf, nameOf, isMasked };
+  return { squeeze, roleOf, childrenOf, labelOf, nameOf, isMasked };
 };

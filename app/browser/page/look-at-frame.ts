@@ -1,6 +1,9 @@
 import type { ElementDescription, lookAtFrame as LookAtFrame } from "../in-page.js";
 
-/** An outline of the frame's document, and the elements that the agent may name: controls first, so that no text displaces them. */
+/**
+ * An outline of the frame's document, and the elements that the agent may name: controls first, then whatever else somebody could
+ * click or drag, so that no text displaces them.
+ */
 export const lookAtFrame: typeof LookAtFrame = (makeWords, outline, limits) => {
   const MAX_OF_A_KIND = 2400;
   const CURSOR = "[data-pellowmarsh-browser-pointer=true]";
@@ -14,6 +17,22 @@ export const lookAtFrame: typeof LookAtFrame = (makeWords, outline, limits) => {
     return visibility !== "hidden" && display !== "none";
   };
 
+  const isInView = (element: Element) => {
+    const { bottom, left, right, top } = element.getBoundingClientRect();
+    return bottom > 0 && right > 0 && top < innerHeight && left < innerWidth;
+  };
+
+  const showsHand = (element: Element | null) => element && getComputedStyle(element).cursor === "pointer";
+  const shownParentOf = (element: Element) => {
+    const root = element.parentNode;
+    return element.assignedSlot ?? (root instanceof ShadowRoot ? root.host : element.parentElement);
+  };
+  /** The hand is inherited, so only the outermost element counts. */
+  const isClickable = (element: Element) =>
+    element !== document.body &&
+    (element.matches("[tabindex], [draggable=true], [onclick]") ||
+      (showsHand(element) && !showsHand(shownParentOf(element))));
+
   const isOverflowing = ({ clientHeight, clientWidth, scrollHeight, scrollWidth }: Element) =>
     scrollWidth > clientWidth || scrollHeight > clientHeight;
 
@@ -23,6 +42,7 @@ export const lookAtFrame: typeof LookAtFrame = (makeWords, outline, limits) => {
 
   const collect = (root: Document | Element) => {
     const controls: Element[] = [];
+    const others: Element[] = [];
     const blocks: Element[] = [];
     const texts: Element[] = [];
     const walkerOf = (node: Node) => document.createTreeWalker(node, NodeFilter.SHOW_ELEMENT);
@@ -44,15 +64,19 @@ export const lookAtFrame: typeof LookAtFrame = (makeWords, outline, limits) => {
       const kinds = [
         element.matches("a, button, input, textarea, select, summary, canvas, [role], [contenteditable]") &&
           controls,
+        isClickable(element) && others,
         element.matches("h1, h2, h3, p, label, pre, blockquote, article, section") && blocks,
         element.matches("div, span") && holdsText(element) && texts,
-      ].filter((kind) => kind !== false);
+      ].filter((kind) => kind !== false && kind !== null);
       if (!kinds.length || !isVisible(element)) continue;
       for (const kind of kinds) if (kind.length < MAX_OF_A_KIND) kind.push(element);
     }
-    const elements = [...new Set([...controls, ...blocks, ...texts])].slice(0, limits.maxRefs);
+    const clickable = [...controls, ...others];
+    const all = [...new Set([...clickable, ...blocks, ...texts])];
+    const first = all.length > limits.maxRefs ? clickable.filter(isInView) : [];
+    const elements = [...new Set([...first, ...all])].slice(0, limits.maxRefs);
     const isCut = walkers.length > 0 || shadowRoots === limits.maxShadowRoots;
-    return { elements, isCut };
+    return { clickable: new Set(clickable), elements, isCut };
   };
 
   const describe = (element: Element): ElementDescription => {
@@ -93,9 +117,10 @@ export const lookAtFrame: typeof LookAtFrame = (makeWords, outline, limits) => {
     "dialog:modal, [role=dialog][aria-modal=true], [role=alertdialog]",
   );
   const modal = [...dialogs].filter(isVisible).at(-1) ?? null;
-  const { elements, isCut } = collect(modal ?? document);
+  const { clickable, elements, isCut } = collect(modal ?? document);
+  const marks = elements.map((element, index) => [element, limits.marks[index] ?? ""] as const);
   const look = {
-    text: outline(words, limits, modal),
+    text: outline(words, new Map(marks.filter(([element]) => clickable.has(element))), limits, modal),
     isModal: modal !== null,
     truncated: isCut,
     descriptions: elements.map(describe),

@@ -6,14 +6,15 @@ import type { outlineDocument as OutlineDocument } from "../in-page.js";
  *     heading 1: Orders
  *     textbox "Search" [focused]: lamp
  *     Read the [link: conditions </terms>] before you buy.
- *     row: Lamp | 20 | button: Delete
+ *     row: Lamp | 20 | button e-5f0c: Delete
  */
-export const outlineDocument: typeof OutlineDocument = (words, { maxText, maxNodes }, first) => {
+export const outlineDocument: typeof OutlineDocument = (words, marks, { maxText, maxNodes }, first) => {
   /** Text, in which a line feed stands between blocks, or something that has a word for itself. */
   type Part =
     | string
     | {
         readonly role: string;
+        readonly mark: string;
         readonly head: string;
         /** Says something only where nothing else does. */
         readonly title: string;
@@ -136,12 +137,10 @@ export const outlineDocument: typeof OutlineDocument = (words, { maxText, maxNod
     return control.checkVisibility({ opacityProperty: true, visibilityProperty: true });
   };
 
-  const childrenOf = (element: Element): Iterable<Node> => {
-    if (element.shadowRoot) return element.shadowRoot.childNodes;
-    if (element.matches("details:not([open])")) return element.querySelectorAll(":scope > summary");
-    const assigned = element instanceof HTMLSlotElement ? element.assignedNodes() : [];
-    return assigned.length ? assigned : element.childNodes;
-  };
+  const childrenOf = (element: Element) =>
+    element.matches("details:not([open])")
+      ? element.querySelectorAll(":scope > summary")
+      : words.childrenOf(element);
 
   const say = (text: string, parts: Part[]) => {
     const last = parts.at(-1);
@@ -159,7 +158,8 @@ export const outlineDocument: typeof OutlineDocument = (words, { maxText, maxNod
     const { display, visibility } = getComputedStyle(node);
     if (display !== "contents" && !node.checkVisibility()) return;
     const isShown = visibility === "visible";
-    const role = isShown ? roleOf(node) : "";
+    const mark = marks.get(node) ?? "";
+    const role = isShown ? roleOf(node) || (mark && "clickable") : "";
     const value = role ? contentOf(node) : null;
     const into: Part[] = role ? [] : parts;
     const isBlock = node.localName === "br" || !/^(inline|contents)/.test(display);
@@ -173,26 +173,28 @@ export const outlineDocument: typeof OutlineDocument = (words, { maxText, maxNod
     if (!role) return;
     const title = node.matches(CONTROL) ? "" : words.squeeze(node.getAttribute("title"));
     const head = headOf(node, role);
-    parts.push({ role, head, title, address: addressOf(node), isInline: !isBlock, parts: into });
+    parts.push({ role, mark, head, title, address: addressOf(node), isInline: !isBlock, parts: into });
   };
 
-  const linesOfElement = ({ address, head, parts, role, title }: Exclude<Part, string>): string[] => {
+  const linesOfElement = ({ address, head, mark, parts, role, title }: Exclude<Part, string>): string[] => {
     const inner = linesOf(parts);
     const isPlain = head === role && inner.every((line) => !line.startsWith(" "));
+    const marked = mark ? `${role} ${mark}${head.slice(role.length)}` : head;
+    const own = mark && `${mark} `;
     // An empty cell keeps its place.
-    if (role === "cell" && isPlain) return [inner.join(" ")];
-    if (role === "row" && isPlain) return inner.some(Boolean) ? [`row: ${inner.join(" | ")}`] : [];
+    if (role === "cell" && isPlain) return [own + inner.join(" ")];
+    if (role === "row" && isPlain) return inner.some(Boolean) ? [`${marked}: ${inner.join(" | ")}`] : [];
     const [only, ...others] = inner.filter(Boolean);
     if (only === undefined) {
       const hasName = head.includes(' "') || !title;
-      if (head === role && hasName && HOLDS_OTHERS.test(role)) return [];
-      return [head + (hasName ? "" : ` ${JSON.stringify(title)}`) + address];
+      if (head === role && !mark && hasName && HOLDS_OTHERS.test(role)) return [];
+      return [marked + (hasName ? "" : ` ${JSON.stringify(title)}`) + address];
     }
     const below = (lines: readonly string[]) => lines.map((line) => `  ${line}`);
-    if (role === "item" && head === role) return [`- ${only}`, ...below(others)];
-    if (others.length) return [head + address, ...below([only, ...others])];
+    if (role === "item" && head === role) return [`- ${own}${only}`, ...below(others)];
+    if (others.length) return [marked + address, ...below([only, ...others])];
     const isNamed = head.includes(` ${JSON.stringify(only)}`);
-    return [(isNamed ? head : `${head}: ${only}`) + address];
+    return [(isNamed ? marked : `${marked}: ${only}`) + address];
   };
 
   const linesOf = (parts: readonly Part[]): string[] => {
