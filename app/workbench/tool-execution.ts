@@ -171,13 +171,16 @@ class ToolExecution {
   /** The answer when somebody has to answer before the agent can go on; null when nothing is in the way. */
   async #blocked(): Promise<object | null> {
     const driver = this.#record.pageDriver;
-    if (driver?.pendingDialog) {
+    const hasDialog = Boolean(driver?.pendingDialog);
+    const all = browserHostBlockers(this.#record);
+    const blockers = handlesChooser(this.#request) ? all.filter(({ kind }) => kind !== "file_chooser") : all;
+    if (!hasDialog && blockers.length === 0) return null;
+    // Whoever is to answer has to see the tab.
+    if (this.#request.operation === "tab") showInControlUi(this.#manager, this.#record);
+    if (driver && hasDialog) {
       const execution = { state: "blocked", reason: "dialog" };
       return this.#result({ execution, ...(await driver.observe(this.#run)) });
     }
-    const all = browserHostBlockers(this.#record);
-    const blockers = handlesChooser(this.#request) ? all.filter(({ kind }) => kind !== "file_chooser") : all;
-    if (blockers.length === 0) return null;
     const needsUser = blockers.some(({ requiresUser }) => requiresUser);
     return this.#result({
       execution: { state: "blocked", reason: needsUser ? "requires_user" : "file_chooser" },
