@@ -20,7 +20,7 @@ import type {
 } from "./page-driver.ts";
 import { type BrowserLatestVisual, captureScreenshot } from "./page-look.ts";
 import { observe, snapshot } from "./page-observation.ts";
-import { readText } from "./page-text.ts";
+import { linkOf, readText } from "./page-text.ts";
 import type { RendererTransport } from "./renderer-transport.ts";
 
 /** One of the elements that the last look at a frame has found. */
@@ -115,6 +115,7 @@ export class BrowserPageDriver implements Driver {
   observe: Driver["observe"] = (run, mode) => observe(this, run, mode);
   snapshot: Driver["snapshot"] = (run) => snapshot(this, run);
   screenshot: Driver["screenshot"] = (run) => this.run(run, (page) => captureScreenshot(this, page));
+  linkOf: Driver["linkOf"] = (ref, run) => linkOf(this, ref, run);
   readText: Driver["readText"] = (request, run) => readText(this, request, run);
   act: Driver["act"] = (request, run) => act(this, request, run);
   batch: Driver["batch"] = (request, run) => runBatch(this, request, run);

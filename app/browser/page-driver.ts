@@ -249,6 +249,8 @@ export interface BrowserPageDriver {
     request: { readonly ref: string; readonly maxChars?: number },
     run: BrowserRun,
   ): Promise<BrowserTextReading>;
+  /** Where the element leads, when it is or lies in a link. */
+  linkOf(ref: string, run: BrowserRun): Promise<string | null>;
   screenshot(run: BrowserRun): Promise<BrowserScreenshot>;
   /** Every action but "download", which is a click for the driver. */
   act(request: BrowserRequestOf<"act">, run: BrowserRun): Promise<BrowserActionResult>;

@@ -36,3 +36,18 @@ export function readText(
     }
   });
 }
+
+export function linkOf(driver: BrowserPageDriver, ref: string, run: BrowserRun): Promise<string | null> {
+  return driver.run(run, async () => {
+    const element = await requireAnchor(driver, ref, run.generation);
+    try {
+      const link = await element.evaluate(hrefAround);
+      return typeof link === "string" ? link : null;
+    } finally {
+      release(element);
+    }
+  });
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: an element of the page.
+const hrefAround = (element: any): unknown => element.closest("a[href], area[href]")?.href;

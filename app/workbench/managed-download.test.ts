@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from "vitest";
+import { DownloadAttempt } from "./download-attempt.ts";
 import { managedDownloadOwner, ownerOf } from "./managed-download.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 import { SITE, settle, TestWorkbench } from "./testing.ts";
@@ -8,10 +9,13 @@ import { SITE, settle, TestWorkbench } from "./testing.ts";
 let bench: TestWorkbench;
 let clicked: NativeWorkbenchSurfaceRecord;
 let other: NativeWorkbenchSurfaceRecord;
+let attempt: DownloadAttempt;
+const LINK = `${SITE}file`;
 
 beforeEach(async () => {
   bench = new TestWorkbench();
   clicked = await bench.openTab("clicked");
+  attempt = new DownloadAttempt(bench.clock, clicked.contents, LINK);
   bench.page("clicked").click();
   const view = bench.page("clicked").openWindow(`${SITE}other`);
   await settle();
@@ -23,7 +27,7 @@ beforeEach(async () => {
 async function clickForFile(): Promise<() => void> {
   const { downloads } = bench.manager.options.browser;
   const { cancel } = await downloads.arm(ownerOf(clicked), new AbortController().signal);
-  clicked.browserDownloadAttempt = "attempt";
+  clicked.browserDownloadAttempt = attempt;
   return cancel;
 }
 
@@ -41,9 +45,9 @@ it("gets the file from the tab that its click has sent there, as long as the cli
   expect(send("clicked")).toEqual(ownerOf(clicked));
   // A page in between goes on by itself.
   expect(send(other.id)).toEqual(ownerOf(clicked));
-  clicked.browserDownloadAttempt = "the next";
+  clicked.browserDownloadAttempt = new DownloadAttempt(bench.clock, clicked.contents, LINK);
   expect(managedDownloadOwner(bench.manager, other)).toBeNull();
-  clicked.browserDownloadAttempt = "attempt";
+  clicked.browserDownloadAttempt = attempt;
   cancel();
   expect(managedDownloadOwner(bench.manager, other)).toBeNull();
 });
@@ -64,5 +68,17 @@ it("leaves a tab its own claim", async () => {
   expect(send("clicked")).toEqual(ownerOf(other));
   expect(other.browserDownloadParent).toBeUndefined();
   own.cancel();
+  cancel();
+});
+
+it("leaves the user the files that the user clicks for meanwhile", async () => {
+  const cancel = await clickForFile();
+  const takes = (address: string) => managedDownloadOwner(bench.manager, clicked, address) !== null;
+  bench.page("clicked").click();
+  attempt.clicked();
+  expect(takes(`${SITE}made-by-a-script`)).toBe(true);
+  await bench.clock.advance(500);
+  bench.page("clicked").click();
+  expect([takes(`${SITE}made-by-a-script`), takes(`${LINK}#part`)]).toEqual([false, true]);
   cancel();
 });

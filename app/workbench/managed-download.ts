@@ -1,8 +1,8 @@
-import { randomUUID } from "node:crypto";
 import type { BrowserRequestOf } from "../browser/browser-request.ts";
 import { notStarted } from "../browser/desktop-browser-error.ts";
 import type { BrowserPageDriver, BrowserRun, ManagedDownloadOwner } from "../browser/page-driver.ts";
 import type { NavigationRequest } from "../platform/pages.ts";
+import { DownloadAttempt } from "./download-attempt.ts";
 import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
@@ -12,14 +12,20 @@ import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
  * a named one, so for the time of the click the tab lends its claim to those that it sends somewhere.
  */
 
-/** Who gets the files of this tab in place of the user. Asked in the middle of the engine's events, so it never waits. */
+/**
+ * Who gets a file of this tab in place of the user, when it was first asked for at the address; any file when left out. Asked in the
+ * middle of the engine's events, so it never waits.
+ */
 export function managedDownloadOwner(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
+  address?: string,
 ): ManagedDownloadOwner | null {
   if (!isOpenTab(record)) return null;
   const { downloads } = manager.options.browser;
-  if (downloads.isArmed(ownerOf(record))) return ownerOf(record);
+  const claims = ({ browserDownloadAttempt: attempt }: NativeWorkbenchSurfaceRecord) =>
+    address === undefined || attempt === undefined || attempt.claims(address);
+  if (downloads.isArmed(ownerOf(record))) return claims(record) ? ownerOf(record) : null;
   const { browserDownloadParent: grant } = record;
   const parent = [...manager.surfaces.values()].find(({ targetRef }) => targetRef === grant?.targetRef);
   const isLent =
@@ -27,7 +33,8 @@ export function managedDownloadOwner(
     isOpenTab(parent) &&
     !parent.contents.isDestroyed &&
     parent.browserDownloadAttempt === grant?.attempt &&
-    sharesEverything(parent, record);
+    sharesEverything(parent, record) &&
+    claims(parent);
   return isLent && downloads.isArmed(ownerOf(parent)) ? ownerOf(parent) : null;
 }
 
@@ -106,17 +113,20 @@ export async function downloadByClick(
   const capture = await downloads.arm(ownerOf(record), run.signal).catch((error) => {
     throw notStarted(error, "inspect");
   });
-  const attempt = randomUUID();
+  const { ref, sessionKey, targetRef } = request;
+  const link = await driver.linkOf(ref, run).catch(() => null);
+  const attempt = new DownloadAttempt(manager.options.clock, record.contents, link);
   record.browserDownloadAttempt = attempt;
   try {
     run.assertCurrent();
-    const { ref, sessionKey, targetRef } = request;
     const click = { operation: "act", action: "click", ref, sessionKey, targetRef } as const;
     const result = { ...(await driver.act(click, run)), action: "download" };
+    attempt.clicked();
     const isBlocked = result.execution && "state" in result.execution;
     return { ...result, download: isBlocked ? NOT_CAPTURED : await capture.completed };
   } finally {
     record.browserDownloadAttempt = undefined;
+    attempt.end();
     capture.cancel();
     await endGrants(manager, record.targetRef, attempt);
   }
@@ -133,7 +143,7 @@ const NOT_CAPTURED = {
 async function endGrants(
   manager: NativeWorkbenchSurfaceManager,
   targetRef: string,
-  attempt: string,
+  attempt: DownloadAttempt,
 ): Promise<void> {
   for (const record of [...manager.surfaces.values()]) {
     const grant = record.browserDownloadParent;

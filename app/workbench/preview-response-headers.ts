@@ -21,7 +21,7 @@ export function previewResponseHeaders(
   const { headers } = response;
   if (record?.kind === "url-preview" && isDocumentOf(manager, record, response)) {
     const [disposition = ""] = valuesOf(headers, "content-disposition");
-    const isCaptured = managedDownloadOwner(manager, record) !== null && isPdf(headers);
+    const isCaptured = isPdf(headers) && managedDownloadOwner(manager, record, record.documentUrl) !== null;
     const isFile = isCaptured || /^\s*attachment\s*(?:;|$)/i.test(disposition);
     if (isFile || isTyped(record, response)) {
       noteDownloadNavigation(record, response.url, isCaptured);

@@ -11,6 +11,7 @@ import type { BrowserElementAnchor } from "./browser-anchors.ts";
 import type { BrowserNavigationOwner } from "./browser-load.ts";
 import { DevToolsChannel } from "./devtools-channel.ts";
 import { DocumentReports } from "./document-reports.ts";
+import type { DownloadAttempt } from "./download-attempt.ts";
 import { LastPress } from "./last-press.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { SiteLogins } from "./site-authentication.ts";
@@ -25,7 +26,7 @@ import { WorkingPreview } from "./working-preview.ts";
 /** Lent by a tab for one attempt, and worth nothing once that is over. */
 export interface BrowserDownloadGrant {
   readonly targetRef: string;
-  readonly attempt: string;
+  readonly attempt: DownloadAttempt;
 }
 
 /** What is known when a surface is made, and never changes. */
@@ -172,7 +173,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   /** Holds the anchors' elements in the page. */
   browserObjectGroup: string | null = null;
   /** The agent's present click for a file. */
-  browserDownloadAttempt?: string;
+  browserDownloadAttempt?: DownloadAttempt;
   /** Whose click may take the files that come here. */
   browserDownloadParent?: BrowserDownloadGrant;
 

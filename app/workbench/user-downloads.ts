@@ -33,7 +33,7 @@ export function startDownload(
 ): void {
   const receipt = record && receiptOf(record, item);
   const lender = receipt && lentGesture(manager, record, item);
-  const agent = record && managedDownloadOwner(manager, record);
+  const agent = record && managedDownloadOwner(manager, record, item.chain[0] ?? item.url);
   if (!record || (!agent && !lender && !isWantedByUser(record, item))) {
     item.refuse();
     manager.emit(record ? shownTabOf(manager, record) : owner, "blocked-action", {
