@@ -203,9 +203,12 @@ describe("while an update is being checked", () => {
     expect([installerSaw, gateways().length]).toEqual([[], 1]);
   });
 
-  it("a signal leaves the installer the exit", async () => {
+  it("a signal leaves the installer the exit, also while the gateway stops", async () => {
+    companions.setFaults([{ id: "slow", at: "gateway stop", do: "delay", ms: 1000 }]);
     shell.signal();
     answer();
+    await vi.waitFor(() => expect(phases().at(-1)).toBe("draining"), TIMES);
+    shell.signal();
     await hasEnded();
     expect(installerSaw).toEqual([[]]);
   });

@@ -68,10 +68,10 @@ export class NativeHandoff {
         attempt.report("timeout", { newVersion: version, errorCode: "gateway_shutdown_timeout" });
         return this.#recover(attempt, { detail: text("update.gatewayShutdownTimeout") });
       }
+      this.#handOver(attempt);
     } catch (error) {
-      return this.#notInstalled(attempt, error);
+      this.#notInstalled(attempt, error);
     }
-    this.#handOver(attempt);
   }
 
   /** False when the accounts take too long, or could not be written down. Other writers may take as long as they need. */
@@ -107,6 +107,7 @@ export class NativeHandoff {
     try {
       updater.quitAndInstall();
     } catch (error) {
+      // It may have said so already.
       fail(error);
     }
   }

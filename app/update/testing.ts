@@ -117,6 +117,11 @@ export class TestUpdates {
   /** Completes when the accounts have nothing to save any more. */
   saveAccounts = async () => {};
   gatewayStops = 0;
+  /** Somebody watches a gateway that takes long to start. */
+  readonly lateReadiness = { isCurrent: () => true, resumeIfCurrent: () => void this.watchesResumed++ };
+  watchesResumed = 0;
+  /** The user is being asked whether to quit. */
+  isQuestionOpen = false;
   /** The installers that were started. They do nothing. */
   readonly installers: string[] = [];
   readonly #started: Updates[] = [];
@@ -140,7 +145,7 @@ export class TestUpdates {
       exit.phase = phase;
     };
     const tray = { createWindowsTray: () => {}, destroyWindowsTray: () => {} };
-    const quit = { setAppExitPhase, isConfirmationPending: () => false };
+    const quit = { setAppExitPhase, isConfirmationPending: () => this.isQuestionOpen };
     const leaving = {
       quit,
       sessionEnd: new WindowsSessionEnd({
@@ -194,7 +199,7 @@ export class TestUpdates {
     };
     return {
       cleanup: { confirmStoppedGatewayProcessScopes: async () => true },
-      lateReadiness: { gatewayLateReadyObservation: null },
+      lateReadiness: { gatewayLateReadyObservation: this.lateReadiness },
       pause: () => pause,
       stop: { allowGracefulShutdownWhileQuitting: false, liveLifecycleOwnedGatewayProcesses: () => [] },
     };

@@ -71,6 +71,14 @@ it("gives a silent mirror eight seconds, and asks the code host then", async () 
   expect(await answer).toMatchObject({ status: "available" });
 });
 
+it("asks only the mirror that somebody has set", async () => {
+  await test.start();
+  const mirror = { PELLOWMARSH_DESKTOP_UPDATE_CHANNEL_ROOT: ` ${test.releases.address}/nowhere/ ` };
+  test.restart({ environment: { ...LOOKS_ONLY, ...mirror } });
+  expect(await test.ask("checkForUpdates")).toMatchObject({ errorCode: "source_unreachable" });
+  expect(test.releases.asked).toEqual(["GET /nowhere/channels/stable.json"]);
+});
+
 it("tells who has asked that a manifest is wrong, and asks nobody else", async () => {
   await test.start({ environment: LOOKS_ONLY });
   fail({ at: "releases GET /mirror/channels/*", do: "garbage", body: '{"schemaVersion":1}' });

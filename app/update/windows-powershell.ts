@@ -10,11 +10,10 @@ const MAX_OUTPUT_BYTES = 64 * 1024;
 
 /** How every script begins: it takes its modules from PowerShell's own folder, whatever stands in the search path. */
 export function fixedScript(modules: readonly string[], body: string): string {
-  const imports = modules.map(
-    (name) => `Import-Module -Name (Join-Path $PSHOME 'Modules\\${name}\\${name}.psd1')`,
-  );
+  const imports = modules.map((name) => `Import-Module -Name "$PSHOME\\Modules\\${name}\\${name}.psd1"`);
   return [
     "$ErrorActionPreference = 'Stop'",
+    "$PSModuleAutoLoadingPreference = 'None'",
     "$ProgressPreference = 'SilentlyContinue'",
     ...imports,
     "$encoding = New-Object System.Text.UTF8Encoding $false",

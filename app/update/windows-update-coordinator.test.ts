@@ -32,7 +32,8 @@ it("gives writers half a minute, and then lets them go on", async () => {
     error: "Pellowmarsh is still saving changes. Let it finish, then try installing again.",
   });
   expectRunning();
-  expect([test.gatewayStops, test.installers]).toEqual([0, []]);
+  // A gateway that is still starting is not given up.
+  expect([test.gatewayStops, test.watchesResumed, test.installers]).toEqual([0, 1, []]);
   expect(test.reports.at(-1)).toMatchObject({
     outcome: "timeout",
     updateStage: "install",
@@ -43,6 +44,12 @@ it("gives writers half a minute, and then lets them go on", async () => {
   expect([test.gatewayStops, test.installers.length]).toEqual([1, 1]);
   // Nothing leads back from there.
   expect(test.ground.exit).toMatchObject({ phase: "committed", updateInstallHandoffReady: true });
+});
+
+it("begins nothing while the user is asked whether to quit", async () => {
+  test.isQuestionOpen = true;
+  expect(await test.ask("relaunchToUpdate")).toMatchObject({ status: "downloaded", error: null });
+  expect(test.published.map(({ status }) => status)).not.toContain("applying");
 });
 
 it("stays when a sign-in could not be saved", async () => {
