@@ -39,7 +39,8 @@ export class Desk {
     const child = spawn(
       process.execPath,
       [
-        "--enable-source-maps",
+        "--require",
+        join(process.cwd(), "tools", "source-stacks.cjs"),
         join(BUILD, "chromium", "main.js"),
         `--resources=${join(BUILD, "resources")}`,
         `--user-data=${this.userData}`,

@@ -6,4 +6,8 @@ ensurePackages();
 const { buildAll } = await import("./build.mjs");
 await buildAll({ bench: true });
 await ensureBrowser();
-process.exitCode = run(process.execPath, ["--enable-source-maps", join(root, "build", "bench", "main.js")]);
+process.exitCode = run(process.execPath, [
+  "--require",
+  join(root, "tools", "source-stacks.cjs"),
+  join(root, "build", "bench", "main.js"),
+]);

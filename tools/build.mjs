@@ -71,6 +71,8 @@ async function bundle(target, entry, options) {
     write: false,
     bundle: true,
     logLevel: "warning",
+    // The maps name the files, which are there.
+    sourcesContent: false,
     external: ["electron", "electron-updater", "esbuild", "playwright-core", "ws"],
     ...options,
   });

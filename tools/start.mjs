@@ -108,7 +108,12 @@ const [program, ...first] = isElectron
       ...(needsNoSandbox ? ["--no-sandbox"] : []),
       join(root, "build", "electron"),
     ]
-  : [process.execPath, "--enable-source-maps", join(root, "build", "chromium", "main.js")];
+  : [
+      process.execPath,
+      "--require",
+      join(root, "tools", "source-stacks.cjs"),
+      join(root, "build", "chromium", "main.js"),
+    ];
 const child = spawn(program, [...first, ...own, ...links], {
   stdio: "inherit",
   env: {
