@@ -1,6 +1,6 @@
 import { type Clock, sleep, systemClock } from "../core/clock.ts";
 import { recordOf } from "../core/record.ts";
-import { postToLoopback } from "./loopback-request.ts";
+import { requestLoopback } from "./loopback-request.ts";
 import {
   DESKTOP_GATEWAY_LIFECYCLE_PROTOCOL,
   desktopGatewayIdentityProof,
@@ -88,7 +88,7 @@ const isSuccess = (status: number) => status >= 200 && status <= 299;
 
 async function challengeGateway(record: DesktopGatewayOwnershipRecord, timeoutMs: number): Promise<Finding> {
   const challenge = createDesktopGatewayInstanceNonce();
-  const { status, text } = await postToLoopback(
+  const { status, text } = await requestLoopback(
     record.port,
     "/api/desktop/identity",
     { challenge },
@@ -171,7 +171,7 @@ export async function requestVerifiedDesktopGatewayShutdown(
   const document = { challenge, proof: desktopGatewayShutdownProof(record, challenge) };
   try {
     const path = "/api/desktop/shutdown";
-    const { status } = await postToLoopback(record.port, path, document, timeoutMs, () => false);
+    const { status } = await requestLoopback(record.port, path, document, timeoutMs, () => false);
     return status === 202;
   } catch {
     return false;
@@ -215,7 +215,7 @@ async function exchangeLifecycle(
   const isExpected = (status: number) => status === expectedStatus;
   let reply: { readonly status: number; readonly text: string };
   try {
-    reply = await postToLoopback(record.port, "/api/desktop/lifecycle", document, timeoutMs, isExpected);
+    reply = await requestLoopback(record.port, "/api/desktop/lifecycle", document, timeoutMs, isExpected);
   } catch {
     return { kind: "unreachable" };
   }

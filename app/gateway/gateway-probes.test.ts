@@ -16,7 +16,8 @@ const probes = new GatewayProbes({
 const server = createServer((request, response) => {
   const answer = answers[request.url ?? ""];
   if (!answer) return;
-  response.writeHead(answer[0]).end(answer[1]);
+  const [status, body] = answer;
+  response.writeHead(status, status === 302 ? { location: body } : {}).end(body);
 });
 
 beforeAll(async () => {
@@ -40,10 +41,13 @@ it.each<[boolean, Answers]>([
   [false, { "/readyz/core": [503, '{"core_ready":true}'], "/readyz": [200, '{"ready":true}'] }],
   [false, { "/readyz/core": [200, "ready"] }],
   [false, { "/readyz/core": [200, '{"core_ready":"true"}'] }],
+  [true, { "/readyz/core": [302, "/elsewhere"], "/elsewhere": [200, '{"ready":true}'] }],
   [false, {}],
 ])("answers %s to the readiness of %j", async (isReady, given) => {
   answers = given;
-  expect(await probes.readinessCheck(url, Object.keys(given).length > 0 ? 1000 : 50)).toBe(isReady);
+  const timeoutMs = Object.keys(given).length > 0 ? 1000 : 50;
+  expect(await probes.readinessCheck(url, timeoutMs)).toBe(isReady);
+  expect(await probes.ownReadinessCheck(url, timeoutMs)).toBe(isReady);
   expect(recordMonitoredRequest).not.toHaveBeenCalled();
 });
 

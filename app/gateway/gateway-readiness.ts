@@ -39,7 +39,7 @@ export interface GatewayReadinessDeps {
   readonly profiles: Pick<DesktopProfiles, "activeKey">;
   readonly children: GatewayChildren;
   readonly connection: GatewayConnection;
-  readonly probes: Pick<GatewayProbes, "readinessCheck">;
+  readonly probes: Pick<GatewayProbes, "ownReadinessCheck" | "readinessCheck">;
   readonly stop: Pick<
     GatewayStop,
     "trackStoppingGatewayProcess" | "hardTerminateGatewayProcess" | "waitForGatewayProcessExit"
@@ -72,7 +72,7 @@ export class GatewayReadinessGate {
       lateGraceMs: DESKTOP_GATEWAY_STARTUP_TIMEOUT_MS - PRIMARY_READINESS_MS,
       pollIntervalMs: READINESS_PAUSE_MS,
       probe: async (remainingMs) =>
-        (!prove || (await prove(remainingMs))) && (await probes.readinessCheck(url, remainingMs)),
+        (!prove || (await prove(remainingMs))) && (await probes.ownReadinessCheck(url, remainingMs)),
       exitMessage: () => ended()?.message,
       clock,
     });

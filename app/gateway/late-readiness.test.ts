@@ -17,7 +17,7 @@ describe("LateReadiness", () => {
   let late: LateReadiness;
   let steps: string[];
   let whileLoading: () => void;
-  const readinessCheck = vi.fn(async () => clock.monotonic() >= readyAt);
+  const ownReadinessCheck = vi.fn(async () => clock.monotonic() >= readyAt);
 
   beforeEach(() => {
     vi.clearAllMocks();
@@ -44,7 +44,7 @@ describe("LateReadiness", () => {
       boot: { clearError: () => steps.push("error cleared"), sendBootStatus: (phase) => steps.push(phase) },
       children,
       connection: connection as GatewayConnection,
-      probes: { readinessCheck },
+      probes: { ownReadinessCheck },
       readiness: {
         verifyOwnedGatewayLaunch: async () => steps.push("proven") > 0,
         publishResumedOwnedGateway: () => {
@@ -82,12 +82,12 @@ describe("LateReadiness", () => {
     late.observeLateOwnedGatewayReadiness();
     const held = late.gatewayLateReadyObservation;
     await clock.advance(GATEWAY_LATE_READY_OBSERVATION_MS - 5000);
-    expect(readinessCheck).not.toHaveBeenCalled();
+    expect(ownReadinessCheck).not.toHaveBeenCalled();
 
     Object.assign(exit, { updateApplying: false, phase: "running" });
     held?.resumeIfCurrent();
     await clock.advance(5000);
-    expect(readinessCheck).toHaveBeenCalledTimes(3);
+    expect(ownReadinessCheck).toHaveBeenCalledTimes(3);
     expect(late.gatewayLateReadyObservation).toBeNull();
     held?.resumeIfCurrent();
     expect(late.gatewayLateReadyObservation).toBeNull();

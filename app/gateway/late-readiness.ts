@@ -19,7 +19,7 @@ export interface LateReadinessDeps extends BootResumeAuthorityDeps {
   readonly log: DesktopLog;
   readonly boot: Pick<BootStatus, "sendBootStatus" | "clearError">;
   readonly connection: GatewayConnection;
-  readonly probes: Pick<GatewayProbes, "readinessCheck">;
+  readonly probes: Pick<GatewayProbes, "ownReadinessCheck">;
   readonly readiness: Pick<GatewayReadinessGate, "verifyOwnedGatewayLaunch" | "publishResumedOwnedGateway">;
   readonly telemetry: Pick<GatewayTelemetry, "finishAppStartSuccess">;
   /** Leaves a main window alone that shows the Control UI already. */
@@ -101,7 +101,7 @@ export class LateReadiness {
         pollIntervalMs: LATE_PAUSE_MS,
         exitMessage: () => (isCurrent() ? null : "superseded"),
         probe: async (remainingMs) =>
-          (await probes.readinessCheck(url, remainingMs)) &&
+          (await probes.ownReadinessCheck(url, remainingMs)) &&
           isCurrent() &&
           (await readiness.verifyOwnedGatewayLaunch(child)),
         clock,

@@ -3,26 +3,33 @@ import { type IncomingMessage, request } from "node:http";
 
 const REPLY_MAX_BYTES = 65_536;
 
+export interface LoopbackReply {
+  readonly status: number;
+  /** Empty unless it was wanted. */
+  readonly text: string;
+}
+
 /**
- * One POST to a port of this machine. It takes a connection of its own, so the answer comes from whoever listens there
- * now, follows no redirect, and ends with its body inside the time.
+ * One request to a port of this machine: a POST when there is a document to send. It takes a connection of its own, so the
+ * answer comes from whoever listens there now, follows no redirect, and ends with its body inside the time. Node's `fetch`
+ * would cost a start more time than all of them.
  */
-export async function postToLoopback(
+export async function requestLoopback(
   port: number,
   path: string,
-  document: object,
+  document: object | null,
   timeoutMs: number,
   wantsBody: (status: number) => boolean,
-): Promise<{ readonly status: number; readonly text: string }> {
-  const body = Buffer.from(JSON.stringify(document), "utf8");
+): Promise<LoopbackReply> {
+  const body = document && Buffer.from(JSON.stringify(document), "utf8");
   const signal = AbortSignal.timeout(Math.max(1, Math.floor(timeoutMs)));
   const exchange = request({
     host: "127.0.0.1",
     port,
     path,
-    method: "POST",
+    method: body ? "POST" : "GET",
     agent: false,
-    headers: { "Content-Type": "application/json", "Content-Length": body.length },
+    headers: body ? { "Content-Type": "application/json", "Content-Length": body.length } : {},
     signal,
   });
   // An abort after the answer's head raises the error again, where nobody waits for it any more.
