@@ -67,7 +67,7 @@ export class BrowserPromptController implements BrowserPromptHost {
     if (this.#isDisposed) return;
     this.#isDisposed = true;
     if (this.#pending) this.respond(this.#pending.id, null);
-    this.#storage?.clear();
+    if (this.#storage) this.#options.platform.storages.release(this.#storage);
   }
 
   #asked({ frame, reply, value }: PageQuestion): void {

@@ -5,11 +5,13 @@ import type { SchemeName } from "./schemes.ts";
 export interface Storages {
   /** Kept in the user-data directory. Without rules, every frame in it gets every permission that it asks for. */
   readonly mainStorage: Storage;
-  /**
-   * In memory, without HTTP cache. A new name is a new, empty storage; views may share one. It lasts until the application
-   * ends, so a name that was cleared is better used again than replaced.
-   */
+  /** In memory, without HTTP cache. A new name is a new, empty storage; views may share one. It lasts until it is released. */
   openStorage(name: string): Storage;
+  /**
+   * The application makes no page there any more. Stored data, cache and logins go, and after the last page and download
+   * the rules too. Waits for none of these two, and never rejects.
+   */
+  release(storage: Storage): Promise<void>;
   /** Screens and windows, without pictures. Where the system insists on asking the user itself, one stands for all. */
   listCaptureSources(): Promise<readonly CaptureSource[]>;
   /** The engine's PDF viewer, so that the rule `request` can let exactly that through. */
@@ -33,8 +35,6 @@ export interface Storage {
    * when it resolves.
    */
   confineTo(origin: string): Promise<void>;
-  /** Stored data, cache and logins, all three tried. Never rejects. */
-  clear(): Promise<void>;
 
   /**
    * Answers a private scheme in this storage; in place when it resolves. The request carries method, headers (Origin as

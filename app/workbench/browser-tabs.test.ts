@@ -394,9 +394,9 @@ test("what tabs have stored goes with the last of those that share it", async ()
 
   await bench.manager.destroySurface("first");
   await settle();
-  expect(bench.host.asked("storage.clear")).toEqual([]);
+  expect(bench.host.asked("releaseStorage")).toEqual([]);
   await bench.manager.destroyAll();
-  expect(bench.host.asked("storage.clear")).toEqual([{ storage: previewSession }]);
+  expect(bench.host.asked("releaseStorage")).toEqual([{ storage: previewSession }]);
 });
 
 test("an address within the document arrives without a new one, and leaves nothing pending", async () => {

@@ -1,4 +1,4 @@
-import type { StorageRequest } from "../platform/storage.ts";
+import type { StorageRules } from "../platform/storage.ts";
 import { NATIVE_WORKBENCH_ARTIFACT_SCHEME } from "./native-workbench-surface-contract.ts";
 import {
   nativeWorkbenchArtifactRequestIsDocument,
@@ -23,17 +23,8 @@ export async function configureLegacySession(
   if (handle === null) throw new Error("The native Workbench artifact handle is missing.");
   // Whoever made the request may still write into its buffer.
   const document = bytes.slice();
-  let subresourceRequestCount = 0;
-  const isWithinBudget = () => {
-    subresourceRequestCount += 1;
-    return subresourceRequestCount <= NATIVE_WORKBENCH_MAX_SUBRESOURCE_REQUESTS;
-  };
-  previewSession.setRules({
-    request: ({ kind, url }: StorageRequest) =>
-      isWithinBudget() && nativeWorkbenchNetworkUrlAllowed(url, allowRemoteResources, kind)
-        ? "allow"
-        : "cancel",
-  });
+  const isWithinBudget = subresourceBudget();
+  previewSession.setRules(artifactRules(allowRemoteResources, isWithinBudget));
   // Calls between browsers and connections made ahead of time meet neither these rules nor the document's policy.
   contents.limitWebRtc();
   if (!allowRemoteResources) {
@@ -48,6 +39,24 @@ export async function configureLegacySession(
     record.reports.missingResource({ path: pathname + search });
     return notFoundResponse();
   });
+}
+
+function subresourceBudget(): () => boolean {
+  let count = 0;
+  return () => {
+    count += 1;
+    return count <= NATIVE_WORKBENCH_MAX_SUBRESOURCE_REQUESTS;
+  };
+}
+
+/** Made here, where there is no document: rules may outlive the surface, and would keep whatever is in their scope. */
+function artifactRules(allowRemoteResources: boolean, isWithinBudget: () => boolean): StorageRules {
+  return {
+    request: ({ kind, url }) =>
+      isWithinBudget() && nativeWorkbenchNetworkUrlAllowed(url, allowRemoteResources, kind)
+        ? "allow"
+        : "cancel",
+  };
 }
 
 /** The partition's document ends with the surface. */

@@ -41,7 +41,7 @@ it("asks in a window over the tab's own, and leaves nothing of it behind", async
   expect(browserHostBlockers(bench.record("tab"))).toEqual([{ kind: "authentication", requiresUser: true }]);
   type({ cancelled: false, user: "anna", password: "secret" });
   expect(await answer).toEqual({ user: "anna", password: "secret" });
-  expect([window?.isDestroyed, bench.host.asked("storage.clear")]).toEqual([
+  expect([window?.isDestroyed, bench.host.asked("releaseStorage")]).toEqual([
     true,
     [{ storage: window?.page.storage }],
   ]);

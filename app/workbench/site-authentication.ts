@@ -121,7 +121,7 @@ export class SiteLogins {
       window.page.rendererGone.listen(cancel);
       window.closed.listen(() => {
         cancel();
-        storage.clear();
+        platform.storages.release(storage);
       });
       askForCredentials(window, basicAuthPromptUrl(challenge), () => this.#finish === finish)
         .then(finish)

@@ -52,7 +52,7 @@ it("shares the opener's storage, which the last one out clears", async () => {
   await bench.manager.destroySurface("tab", true);
   expect([popup.disposed, data.size]).toEqual([false, 1]);
   await bench.manager.destroySurface(popup.id, true);
-  expect([data.size, bench.host.asked("storage.clear")]).toEqual([0, [{ storage: previewSession }]]);
+  expect([data.size, bench.host.asked("releaseStorage")]).toEqual([0, [{ storage: previewSession }]]);
 });
 
 it("opens one window for each press, and only soon after it", async () => {

@@ -93,7 +93,7 @@ export function destroyRecord(
   if (record.cleanupPromise) return record.cleanupPromise;
   const { contents, owner, resourceReservation, view } = record;
   const filesGone = manager.options.browser.downloads.disposePage(ownerOf(record));
-  const dataGone = whenDestroyed(manager, contents).then(() => clearPartition(manager, record));
+  const dataGone = whenDestroyed(manager, contents).then(() => releasePartition(manager, record));
   const cleanup = Promise.allSettled([dataGone, filesGone]).then(() => {
     manager.recordCleanups.delete(cleanup);
   });
@@ -142,8 +142,8 @@ async function whenDestroyed({ options }: NativeWorkbenchSurfaceManager, page: P
   await inTime(options.clock, CLOSING_TIME_MS, destroyed, () => {});
 }
 
-/** What pages have stored goes with the last surface of the partition. */
-async function clearPartition(
+/** The partition goes with its last surface, and what pages have stored there. */
+async function releasePartition(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
 ): Promise<void> {
@@ -152,7 +152,7 @@ async function clearPartition(
   const isShared = [...manager.surfaces.values()].some(
     (other) => !other.disposed && other.previewSession === previewSession,
   );
-  if (!isShared) await previewSession.clear();
+  if (!isShared) await manager.options.platform.storages.release(previewSession);
 }
 
 export function releaseReservationAfterDestruction(

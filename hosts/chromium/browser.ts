@@ -124,6 +124,12 @@ export class Browser {
     return browserContextId;
   }
 
+  async endContext(browserContextId: string): Promise<void> {
+    const { browser } = await this.connection;
+    await browser.send("Target.disposeBrowserContext", { browserContextId });
+    this.extension.forget(browserContextId);
+  }
+
   async createPage(url: string, browserContextId: string | undefined): Promise<Target> {
     const { browser } = await this.connection;
     const { targetId } = await browser.send("Target.createTarget", {

@@ -61,6 +61,7 @@ export class Downloads {
       session.send("Browser.cancelDownload", { guid, browserContextId }).catch(() => {});
     });
     this.#items.set(guid, item);
+    storage.needs.until(item.done);
     storage.downloads.add(item);
     item.done.listen(() => storage.downloads.delete(item));
     try {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { Signal } from "../../app/core/signal.ts";
 import type { Bounds } from "../../app/platform/events.ts";
-import type { Connection, Session } from "./protocol.ts";
+import { type Connection, type Session, SessionClosed } from "./protocol.ts";
 
 const MANIFEST = {
   manifest_version: 3,
@@ -78,6 +78,11 @@ export class HostExtension {
     `);
   }
 
+  /** The storage has gone, and its worker with it. */
+  forget(browserContextId: string): void {
+    this.#workers.delete(browserContextId);
+  }
+
   async #runFor(pageId: string, body: string): Promise<void> {
     const { browser } = await this.#connection;
     const { targetInfo } = await browser.send("Target.getTargetInfo", { targetId: pageId });
@@ -111,6 +116,7 @@ export class HostExtension {
     this.#id ??= this.#load(browser);
     const id = await this.#id;
     for (let tries = 0; tries < 2000; tries++) {
+      if (!this.#workers.has(context)) throw new SessionClosed();
       const { targetInfos } = await browser.send("Target.getTargets", { filter: [{}] });
       for (const { url, targetId, browserContextId } of targetInfos) {
         if (!url.startsWith(`chrome-extension://${id}/`)) continue;

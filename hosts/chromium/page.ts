@@ -108,7 +108,6 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
       started: (url, frame) =>
         this.navigationStarted.raise({ url, isTopFrame: !frame.parent, sameDocument: false }),
       committed: (url, status, frame) => {
-        storage.visited(frame.url);
         if (!frame.parent) this.#committed();
         this.navigationCommitted.raise({ url, status, isTopFrame: !frame.parent });
       },
@@ -148,6 +147,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     this.permissions = new PagePermissions(this);
     services.pages.add(this);
     storage.pages.add(this);
+    storage.needs.until(this.destroyed);
     // The browser has failed to make the page, and will never tell of its end.
     this.target.ready.catch(() => this.ended());
   }

@@ -3,13 +3,13 @@ import type { Protocol } from "devtools-protocol";
 import { Signal } from "../../app/core/signal.ts";
 import type { SchemeName } from "../../app/platform/schemes.ts";
 import type { CaptureSource, Storage, StorageRules, Storages } from "../../app/platform/storage.ts";
+import { Needs } from "../common/needs.ts";
 import type { Browser } from "./browser.ts";
 import { type Certificate, makeCertificate } from "./certificate.ts";
 import type { ChromiumDownload } from "./download-item.ts";
 import { resolveLikeBrowser } from "./local-names.ts";
 import { NetworkFetch } from "./network-fetch.ts";
 import type { ChromiumPage } from "./page.ts";
-import { addressToBrowser } from "./private-addresses.ts";
 import { RequestRules } from "./request-rules.ts";
 import { StoragePermissions } from "./storage-permissions.ts";
 import { type SchemeHandler, StorageProxy } from "./storage-proxy.ts";
@@ -31,6 +31,7 @@ export class ChromiumStorage implements Storage {
   readonly pages = new Set<ChromiumPage>();
   /** Those that have not ended. */
   readonly downloads = new Set<ChromiumDownload>();
+  readonly needs = new Needs();
   readonly permissions = new StoragePermissions({
     pages: this.pages,
     rules: () => this.requests.rules,
@@ -42,7 +43,6 @@ export class ChromiumStorage implements Storage {
   readonly #network: NetworkFetch;
   readonly #contexts = new Map<Browser, Promise<string | undefined>>();
   readonly #contextIds = new Set<string>();
-  readonly #origins = new Set<string>();
   readonly #observed = new Signal<{ readonly url: string; readonly method: string }>();
 
   constructor(name: string, { certificate, password, network, log }: StorageParts) {
@@ -95,52 +95,15 @@ export class ChromiumStorage implements Storage {
   /** Every connection goes through the storage's proxy, which asks the rules about those that nobody else has seen. */
   async confineTo(): Promise<void> {}
 
-  /** What the browser only forgets together with the whole context goes when no page needs that any more. */
-  async clear(): Promise<void> {
-    const pages = [...this.pages].filter(({ isClosing }) => !isClosing);
-    // A page that is given up while it opens comes up first, and the browser would not survive the loss of its storage.
-    const closing = [...this.pages].filter(({ isClosing }) => isClosing);
-    const closed = Promise.all(
-      closing.map(({ destroyed }) => new Promise<void>((resolve) => destroyed.listen(resolve))),
-    );
-    const contexts = [...this.#contexts];
-    const isIdle = pages.length === 0 && !this.isKept;
-    // The next page gets a new one.
-    if (isIdle) this.#contexts.clear();
-    const everywhere = contexts.map(async ([browser, context]) => {
-      const browserContextId = await context;
-      const { browser: session } = await browser.connection;
-      if (!isIdle || browserContextId === undefined) {
-        return session.send("Storage.clearCookies", { browserContextId });
-      }
-      const dispose = async () => {
-        await closed;
-        await session.send("Target.disposeBrowserContext", { browserContextId });
-        this.#contextIds.delete(browserContextId);
-      };
-      if (this.downloads.size === 0) return dispose();
-      // The user still saves files from there, which would end with it.
-      const ends = [...this.downloads].map(({ done }) => new Promise((resolve) => done.listen(resolve)));
-      Promise.all(ends)
-        .then(dispose)
-        .catch(() => {});
+  /** Nobody needs it any more: what the browser keeps for it goes, and its port. */
+  async end(): Promise<void> {
+    const contexts = [...this.#contexts].map(async ([browser, context]) => {
+      const id = await context;
+      if (id !== undefined) await browser.endContext(id);
     });
-    const byPage = pages.map(async (page) => {
-      const { session } = await page.target.ready;
-      await Promise.allSettled([
-        session.send("Network.clearBrowserCache"),
-        ...[...this.#origins].map((origin) =>
-          session.send("Storage.clearDataForOrigin", { origin, storageTypes: "all" }),
-        ),
-      ]);
-    });
-    await Promise.allSettled([...everywhere, ...byPage]);
-  }
-
-  /** A page shows a document from there, which may keep data. */
-  visited(url: string): void {
-    const browserUrl = addressToBrowser(url);
-    if (/^https?:/i.test(browserUrl)) this.#origins.add(new URL(browserUrl).origin);
+    // A browser that has gone keeps nothing.
+    await Promise.allSettled(contexts);
+    this.proxy.close();
   }
 
   async serve(scheme: SchemeName, handler: SchemeHandler): Promise<void> {
@@ -199,7 +162,8 @@ export class ChromiumStorages implements Storages {
   };
   readonly #network = new NetworkFetch();
   readonly #opened = new Map<string, ChromiumStorage>();
-
+  /** Somebody still needs them. */
+  readonly #released = new Set<ChromiumStorage>();
   readonly #log: (text: string) => void;
 
   constructor(log: (text: string) => void) {
@@ -213,15 +177,29 @@ export class ChromiumStorages implements Storages {
     return storage;
   }
 
+  async release(storage: Storage): Promise<void> {
+    const released = this.#opened.get(storage.name);
+    if (!released || released !== storage) return;
+    this.#opened.delete(storage.name);
+    this.#released.add(released);
+    // The browser would not survive the end of a storage in which a page is still opening, and a download would end with it.
+    const ended = released.needs.whenOver().then(async () => {
+      await released.end();
+      this.#released.delete(released);
+    });
+    if (released.needs.areOver) await ended;
+  }
+
   /** The storage that a browser knows by this name. */
   ofContext(id: string | undefined): ChromiumStorage | null {
-    return [...this.#opened.values()].find((storage) => id !== undefined && storage.hasContext(id)) ?? null;
+    return this.#all.find((storage) => id !== undefined && storage.hasContext(id)) ?? null;
   }
 
   /** A download that is still under way will put its file there. */
   isPromised(path: string): boolean {
-    const storages = [this.mainStorage, ...this.#opened.values()];
-    return storages.some(({ downloads }) => [...downloads].some(({ savePath }) => savePath === path));
+    return [this.mainStorage, ...this.#all].some(({ downloads }) =>
+      [...downloads].some(({ savePath }) => savePath === path),
+    );
   }
 
   async listCaptureSources(): Promise<readonly CaptureSource[]> {
@@ -229,7 +207,11 @@ export class ChromiumStorages implements Storages {
   }
 
   close(): void {
-    for (const storage of [this.mainStorage, ...this.#opened.values()]) storage.proxy.close();
+    for (const storage of [this.mainStorage, ...this.#all]) storage.proxy.close();
+  }
+
+  get #all(): readonly ChromiumStorage[] {
+    return [...this.#opened.values(), ...this.#released];
   }
 
   #make(name: string): ChromiumStorage {

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { DownloadItem } from "../../app/platform/storage.ts";
+import type { DownloadItem, StorageRules } from "../../app/platform/storage.ts";
 import { failureOf, PAGE, type Scenario, until } from "./kit.ts";
 import { openSite } from "./site.ts";
 
@@ -201,19 +201,20 @@ export const storageScenarios: readonly Scenario[] = [
     },
   },
   {
-    name: "a cleared storage has forgotten what pages stored, and its passwords",
+    name: "nothing of a released storage reaches the next one: no data, password or rule",
     async run(host) {
       const login = { user: "ada", password: "right" };
       let asked = 0;
+      const rules: StorageRules = {
+        async login() {
+          asked++;
+          return login;
+        },
+      };
       const site = await openSite(
         host,
-        "cleared",
-        () => ({
-          async login() {
-            asked++;
-            return login;
-          },
-        }),
+        "released",
+        () => ({ ...rules, request: ({ url }) => (url.endsWith("/refused") ? "cancel" : "allow") }),
         ({ headers }, response) => {
           if (!headers.authorization) response.writeHead(401, { "www-authenticate": `Basic realm="home"` });
           response.end("fine");
@@ -227,12 +228,16 @@ export const storageScenarios: readonly Scenario[] = [
       assert.equal(asked, 1);
 
       page.close({ askPage: false });
-      await storage.clear();
-      const next = host.platform.views.createView({ ...PAGE, storage }).page;
+      await until(() => page.isDestroyed, "the closed page");
+      await host.platform.storages.release(storage);
+      const later = host.platform.storages.openStorage("released");
+      later.setRules(rules);
+      const next = host.platform.views.createView({ ...PAGE, storage: later }).page;
       await next.load(`${origin}/`);
       assert.equal(await recall(next), null);
       await get(next, `${origin}/closed`);
       assert.equal(asked, 2);
+      assert.equal((await get(next, `${origin}/refused`))?.text, "fine");
       next.close({ askPage: false });
       site.close();
     },

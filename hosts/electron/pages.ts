@@ -61,6 +61,7 @@ export class Pages {
     const page = new ElectronPage(contents, storage, preferences);
     this.#pages.set(id, page);
     page.destroyed.listen(() => this.#pages.delete(id));
+    storage.needs.until(page.destroyed);
     return page;
   }
 }

@@ -2,6 +2,7 @@ import { EventEmitter } from "node:events";
 import type { BrowserWindowConstructorOptions, HandlerDetails, WebContents } from "electron";
 import { expect, test, vi } from "vitest";
 import type { PageOptions } from "../../app/platform/pages.ts";
+import { Needs } from "../common/needs.ts";
 import { Pages } from "./pages.ts";
 import { answerPopup } from "./popups.ts";
 import type { ElectronStorages } from "./storage.ts";
@@ -29,7 +30,8 @@ vi.mock("electron", () => ({
 test.each([true, false])(
   "a popup gets the options of its view and the limits of its opener (the engine has made it: %s)",
   (hasPage) => {
-    const storages = { own: () => ({ session: {} }) } as unknown as ElectronStorages;
+    const storage = { needs: new Needs(), session: {} };
+    const storages = { own: () => storage } as unknown as ElectronStorages;
     const views = new ElectronViews(new Pages(storages, "/scripts"));
     const options: PageOptions = { script: "prompt", devTools: false, dialogs: "on", spellCheck: false };
     const loads: boolean[] = [];

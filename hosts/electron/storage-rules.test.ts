@@ -2,6 +2,7 @@ import { EventEmitter } from "node:events";
 import type { Session } from "electron";
 import { expect, test, vi } from "vitest";
 import type { StorageRules } from "../../app/platform/storage.ts";
+import { Needs } from "../common/needs.ts";
 import { applyRules } from "./storage-rules.ts";
 
 vi.mock("electron", () => ({}));
@@ -23,7 +24,7 @@ class FakeSession extends EventEmitter {
 
 function sessionWith(rules: StorageRules): FakeSession {
   const session = new FakeSession();
-  applyRules(session as unknown as Session, rules, () => null);
+  applyRules({ needs: new Needs(), session: session as unknown as Session }, rules, () => null);
   return session;
 }
 

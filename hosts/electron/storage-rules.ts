@@ -11,7 +11,9 @@ import type { RequestKind, StorageRequest, StorageRules } from "../../app/platfo
 import { ElectronDownload } from "./downloads.ts";
 import { frameOf } from "./frames.ts";
 import type { ElectronPage } from "./page.ts";
-import type { PageOf } from "./storage.ts";
+import type { ElectronStorage, PageOf } from "./storage.ts";
+
+type RuledStorage = Pick<ElectronStorage, "needs" | "session">;
 
 type Details = Pick<
   OnBeforeRequestListenerDetails,
@@ -43,7 +45,7 @@ export function describeRequest(details: Details, pageOf: PageOf): StorageReques
 }
 
 /** Puts every question of an opened storage to its rules, and refuses what they leave out. */
-export function applyRules(session: Session, rules: StorageRules, pageOf: PageOf): void {
+export function applyRules({ needs, session }: RuledStorage, rules: StorageRules, pageOf: PageOf): void {
   hookAnswers(session, rules, pageOf);
 
   session.setPermissionCheckHandler((contents, name, address, { mediaType = null, securityOrigin }) => {
@@ -97,8 +99,9 @@ export function applyRules(session: Session, rules: StorageRules, pageOf: PageOf
     const item = new ElectronDownload(native);
     if (rules.download) rules.download(item, pageOf(contents));
     else item.refuse();
-    if (item.isRefused) event.preventDefault();
-    else if (item.dialogTitle) native.setSaveDialogOptions(dialogFor(item));
+    if (item.isRefused) return event.preventDefault();
+    needs.until(item.done);
+    if (item.dialogTitle) native.setSaveDialogOptions(dialogFor(item));
   });
 }
 
@@ -106,6 +109,23 @@ export function applyRules(session: Session, rules: StorageRules, pageOf: PageOf
 function dialogFor({ dialogTitle: title, fileName }: ElectronDownload): SaveDialogOptions {
   const fitting = fitFileName(fileName);
   return { title, ...(fitting !== fileName && { defaultPath: join(app.getPath("downloads"), fitting) }) };
+}
+
+/** Makes the session as it was before it had rules. */
+export function dropRules(session: Session): void {
+  const { webRequest } = session;
+  webRequest.onBeforeRequest(null);
+  webRequest.onHeadersReceived(null);
+  webRequest.onCompleted(null);
+  webRequest.onErrorOccurred(null);
+  session.setPermissionCheckHandler(null);
+  session.setPermissionRequestHandler(null);
+  session.setDisplayMediaRequestHandler(null);
+  session.setDevicePermissionHandler(null);
+  session.removeAllListeners("select-hid-device");
+  session.removeAllListeners("select-usb-device");
+  session.removeAllListeners("select-serial-port");
+  session.removeAllListeners("will-download");
 }
 
 /** Each of these hooks costs something at every request, so only a rule that is there gets one. */

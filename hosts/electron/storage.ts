@@ -2,19 +2,22 @@ import { app, desktopCapturer, type Session, session, type WebContents } from "e
 import { Signal } from "../../app/core/signal.ts";
 import type { SchemeName } from "../../app/platform/schemes.ts";
 import type { CaptureSource, Storage, StorageRules, Storages } from "../../app/platform/storage.ts";
+import { Needs } from "../common/needs.ts";
 import { credentialsOf, fetchOneHop } from "./fetch-one-hop.ts";
 import type { ElectronPage } from "./page.ts";
-import { applyRules, describeRequest } from "./storage-rules.ts";
+import { applyRules, describeRequest, dropRules } from "./storage-rules.ts";
 
 export type PageOf = (contents: WebContents | null | undefined) => ElectronPage | null;
 
 export class ElectronStorage implements Storage {
   readonly name: string;
   readonly session: Session;
+  readonly needs = new Needs();
   rules: StorageRules | null = null;
 
   readonly #pageOf: PageOf;
   readonly #observed = new Signal<{ readonly url: string; readonly method: string }>();
+  readonly #served = new Set<SchemeName>();
   #isHooked = false;
 
   constructor(name: string, native: Session, pageOf: PageOf) {
@@ -34,7 +37,7 @@ export class ElectronStorage implements Storage {
     if (this.rules) throw new Error(`The storage "${this.name}" has its rules already.`);
     this.rules = rules;
     if (rules.request) this.#hookRequests();
-    applyRules(this.session, rules, this.#pageOf);
+    applyRules(this, rules, this.#pageOf);
   }
 
   /** What goes elsewhere is sent to a proxy that does not exist. Loopback addresses are no exception here. */
@@ -43,15 +46,34 @@ export class ElectronStorage implements Storage {
     await this.session.setProxy({ mode: "fixed_servers", proxyRules: "127.0.0.1:9", proxyBypassRules });
   }
 
-  async clear(): Promise<void> {
-    await Promise.allSettled([
+  /** Tries all three. Answers whether nothing is left. */
+  async clear(): Promise<boolean> {
+    const ends = await Promise.allSettled([
       this.session.clearStorageData(),
       this.session.clearCache(),
       this.session.clearAuthCache(),
     ]);
+    return ends.every(({ status }) => status === "fulfilled");
+  }
+
+  /** Nobody needs it any more. Answers whether its partition is as good as new. */
+  async end(): Promise<boolean> {
+    try {
+      // Servers still know who has signed in over an open connection.
+      await this.session.closeAllConnections();
+      const isCleared = await this.clear();
+      await this.session.setProxy({ mode: "system" });
+      return isCleared;
+    } catch {
+      return false;
+    } finally {
+      for (const scheme of this.#served) this.stopServing(scheme);
+      dropRules(this.session);
+    }
   }
 
   async serve(scheme: SchemeName, handler: (request: Request) => Promise<Response>): Promise<void> {
+    this.#served.add(scheme);
     this.session.protocol.handle(scheme, (request) => {
       // Many requests lack the header, and an opaque origin is left out of it. The handler may rely on it to tell a page
       // of ours from a stranger's, so it gets what the engine knows, which no page can change.
@@ -64,6 +86,7 @@ export class ElectronStorage implements Storage {
   }
 
   stopServing(scheme: SchemeName): void {
+    this.#served.delete(scheme);
     this.session.protocol.unhandle(scheme);
   }
 
@@ -108,6 +131,9 @@ export class ElectronStorages implements Storages {
 
   readonly #pageOf: PageOf;
   readonly #opened = new Map<string, ElectronStorage>();
+  /** The engine keeps a partition until the application ends, so those that are as good as new are given out again. */
+  readonly #free: Session[] = [];
+  #partitions = 0;
   #main: ElectronStorage | null = null;
 
   constructor(pageOf: PageOf) {
@@ -143,11 +169,24 @@ export class ElectronStorages implements Storages {
     let storage = this.#opened.get(name);
     if (!storage) {
       // Without the prefix "persist:" the engine keeps a partition in memory.
-      const native = session.fromPartition(`opened:${name}`, { cache: false });
+      const native =
+        this.#free.pop() ?? session.fromPartition(`opened:${++this.#partitions}`, { cache: false });
       storage = new ElectronStorage(name, native, this.#pageOf);
       this.#opened.set(name, storage);
     }
     return storage;
+  }
+
+  async release(storage: Storage): Promise<void> {
+    const released = this.#opened.get(storage.name);
+    if (!released || released !== storage) return;
+    this.#opened.delete(storage.name);
+    // What a site has stored does not wait for a download, which may take hours.
+    await released.clear();
+    const ended = released.needs.whenOver().then(async () => {
+      if (await released.end()) this.#free.push(released.session);
+    });
+    if (released.needs.areOver) await ended;
   }
 
   async listCaptureSources(): Promise<readonly CaptureSource[]> {
@@ -160,8 +199,9 @@ export class ElectronStorages implements Storages {
 
   /** The main storage when none is named. */
   own(storage: Storage | undefined): ElectronStorage {
-    if (storage === undefined) return this.mainStorage;
-    if (storage instanceof ElectronStorage) return storage;
-    throw new Error("The storage belongs to another host.");
+    if (storage === undefined || storage === this.#main) return this.mainStorage;
+    if (storage instanceof ElectronStorage && this.#opened.get(storage.name) === storage) return storage;
+    // Its partition may be somebody else's by now.
+    throw new Error("The storage is not open here.");
   }
 }

@@ -46,12 +46,6 @@ export class MemoryStorage implements Storage {
     this.#world.journal.note("storage.confineTo", { storage: this, origin });
   }
 
-  async clear(): Promise<void> {
-    this.#world.journal.note("storage.clear", { storage: this });
-    this.data.clear();
-    this.logins.clear();
-  }
-
   async serve(scheme: SchemeName, handler: Serve): Promise<void> {
     this.#world.journal.note("storage.serve", { storage: this, scheme });
     if (this.#served.has(scheme)) throw new Error(`The scheme "${scheme}" is served already.`);
@@ -153,6 +147,14 @@ export class MemoryStorages implements Storages {
       this.#opened.set(name, storage);
     }
     return storage;
+  }
+
+  async release(storage: Storage): Promise<void> {
+    this.#world.journal.note("releaseStorage", { storage });
+    const released = this.#opened.get(storage.name);
+    this.#opened.delete(storage.name);
+    released?.data.clear();
+    released?.logins.clear();
   }
 
   async listCaptureSources(): Promise<readonly CaptureSource[]> {

@@ -179,7 +179,7 @@ export class NativeWorkbenchAnnotationOverlay {
     if (annotationOverlays.get(owner) === this) annotationOverlays.delete(owner);
     owner.removeView(this.view);
     this.view.page.close({ askPage: false });
-    await this.#storage.clear();
+    await this.#manager.options.platform.storages.release(this.#storage);
   }
 }
 

@@ -1,0 +1,91 @@
+import { EventEmitter } from "node:events";
+import type { Session } from "electron";
+import { beforeEach, expect, test, vi } from "vitest";
+import { Signal } from "../../app/core/signal.ts";
+import { ElectronStorages } from "./storage.ts";
+
+/** What was done to each partition, in its order. */
+const partitions: FakeSession[] = [];
+
+class FakeSession extends EventEmitter {
+  readonly done: string[] = [];
+  readonly failing = new Set<string>();
+  readonly webRequest = new Proxy({}, { get: (_, name) => this.#operation(name) });
+  readonly protocol = { handle: this.#operation("handle"), unhandle: this.#operation("unhandle") };
+  readonly closeAllConnections = this.#operation("closeAllConnections");
+  readonly clearStorageData = this.#operation("clearStorageData");
+  readonly clearCache = this.#operation("clearCache");
+  readonly clearAuthCache = this.#operation("clearAuthCache");
+  readonly setProxy = this.#operation("setProxy");
+  readonly setPermissionCheckHandler = this.#operation("setPermissionCheckHandler");
+  readonly setPermissionRequestHandler = this.#operation("setPermissionRequestHandler");
+  readonly setDisplayMediaRequestHandler = this.#operation("setDisplayMediaRequestHandler");
+  readonly setDevicePermissionHandler = this.#operation("setDevicePermissionHandler");
+
+  #operation(name: string | symbol) {
+    return async (value: unknown) => {
+      const isFunction = typeof value === "function";
+      this.done.push([name, isFunction ? "set" : JSON.stringify(value)].join(" ").trim());
+      if (this.failing.has(String(name))) throw new Error("No.");
+    };
+  }
+}
+
+vi.mock("electron", () => ({
+  app: new EventEmitter(),
+  session: {
+    fromPartition: () => {
+      const made = new FakeSession();
+      partitions.push(made);
+      return made;
+    },
+  },
+}));
+
+let storages: ElectronStorages;
+beforeEach(() => {
+  partitions.length = 0;
+  storages = new ElectronStorages(() => null);
+});
+const session = (of: { readonly session: Session }) => of.session as unknown as FakeSession;
+
+test("gives a partition out again once it is as good as new", async () => {
+  const first = storages.openStorage("first");
+  first.setRules({ request: () => "cancel", headers: () => undefined, ended: () => {}, download: () => {} });
+  await first.confineTo("https://a.test");
+  await first.serve("pellowmarsh-artifact", async () => new Response());
+  const { done } = session(first);
+  done.length = 0;
+  const closed = new Signal<void>();
+  first.needs.until(closed);
+  await storages.release(first);
+  // Its page still lives, so its rules hold.
+  expect([done, storages.openStorage("second").session === first.session]).toEqual([
+    ["clearStorageData", "clearCache", "clearAuthCache"],
+    false,
+  ]);
+  closed.raise();
+  await vi.waitUntil(() => done.includes("setDevicePermissionHandler null"));
+  expect(done.slice(3, 8)).toEqual([
+    "closeAllConnections",
+    ...["clearStorageData", "clearCache", "clearAuthCache"],
+    `setProxy {"mode":"system"}`,
+  ]);
+  expect(done).toContain("onBeforeRequest null");
+  expect(session(first).eventNames()).toEqual([]);
+
+  expect(storages.openStorage("third").session).toBe(first.session);
+  expect(() => storages.own(first)).toThrow();
+});
+
+test.each(["closeAllConnections", "clearStorageData", "clearCache", "clearAuthCache", "setProxy"])(
+  "gives no partition out again in which something may be left: %s fails",
+  async (failing) => {
+    const first = storages.openStorage("first");
+    first.setRules({});
+    session(first).failing.add(failing);
+    await storages.release(first);
+    expect(storages.openStorage("second").session).not.toBe(first.session);
+    expect(session(first).eventNames()).toEqual([]);
+  },
+);
