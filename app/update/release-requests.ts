@@ -23,7 +23,7 @@ export class ReleaseRequests {
   send(url: string, { accept, timeoutMs, firstByteOnly }: ReleaseRequest): Promise<Response> {
     const abort = new AbortController();
     this.#deps.clock.after(timeoutMs, () => abort.abort(new Error(`No answer in ${timeoutMs / 1000} s.`)));
-    return this.#deps.telemetry.desktopMonitoredFetch(url, {
+    const answer = this.#deps.telemetry.desktopMonitoredFetch(url, {
       headers: {
         Accept: accept,
         // An encoded reply would tell no length.
@@ -33,6 +33,10 @@ export class ReleaseRequests {
         ...(firstByteOnly && { Range: "bytes=0-0" }),
       },
       signal: abort.signal,
+    });
+    return answer.catch((error: Error) => {
+      // "fetch failed" helps nobody who reads the log.
+      throw error.cause ?? error;
     });
   }
 }

@@ -79,6 +79,14 @@ it("asks only the mirror that somebody has set", async () => {
   expect(test.releases.asked).toEqual(["GET /nowhere/channels/stable.json"]);
 });
 
+it("says in the log why nobody could be asked", async () => {
+  await test.start({ environment: LOOKS_ONLY });
+  await test.releases.end();
+  await test.ask("checkForUpdates");
+  const [failure] = test.logged("update_channel_discovery_failed");
+  expect(failure).toMatchObject({ source: "oss", error: expect.stringContaining("ECONNREFUSED") });
+});
+
 it("tells who has asked that a manifest is wrong, and asks nobody else", async () => {
   await test.start({ environment: LOOKS_ONLY });
   fail({ at: "releases GET /mirror/channels/*", do: "garbage", body: '{"schemaVersion":1}' });
