@@ -2,12 +2,16 @@
 import { Control } from "../common/control.ts";
 import { cleanupTrees } from "./cleanup-trees.ts";
 import { probeDraft } from "./probe-draft.ts";
+import { runCleanup } from "./recovery/cleanup.ts";
 import { runRecovery } from "./recovery/command.ts";
 import { runConsolidation } from "./recovery/consolidation.ts";
 import { runGateway } from "./serve/gateway.ts";
 
-/** These work on all profiles of a user at once. */
-const CONSOLIDATION = ["consolidate-profiles", "acknowledge-profile-credential"];
+/** These work on a whole user-data folder; all others on one profile. */
+const RECOVERY = [
+  { commands: ["consolidate-profiles", "acknowledge-profile-credential"], run: runConsolidation },
+  { commands: ["cleanup-inspect", "cleanup-apply"], run: runCleanup },
+];
 
 async function main(words: readonly string[]): Promise<number | null> {
   const [first, second, third] = words;
@@ -16,7 +20,7 @@ async function main(words: readonly string[]): Promise<number | null> {
     return null;
   }
   if (first === "recovery") {
-    const run = CONSOLIDATION.includes(second ?? "") ? runConsolidation : runRecovery;
+    const run = RECOVERY.find(({ commands }) => commands.includes(second ?? ""))?.run ?? runRecovery;
     return run(words.slice(1), new Control("recovery"));
   }
   if (first === "models" && second === "probe-draft") return probeDraft(new Control("probe"));

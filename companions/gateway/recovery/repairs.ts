@@ -13,6 +13,7 @@ import { record } from "../../common/http.ts";
 import { parseConfig } from "../configuration.ts";
 import type { JournalKind, Profile } from "../profile.ts";
 import { editToml } from "../toml-edit.ts";
+import { removeLeftovers } from "./deletion.ts";
 import { openJournals, removeJournal } from "./journal.ts";
 import { Refusal } from "./protocol.ts";
 import { raiseRevision } from "./revision.ts";
@@ -58,6 +59,7 @@ export function initializeProfile(profile: Profile, input: string): boolean {
   }
   if (typeof config !== "string" || !parseConfig(config)) throw new Refusal("settings_invalid");
   if (exists(profile.config)) return false;
+  removeLeftovers(profile.userData);
   completeLayout(profile);
   raiseRevision(profile);
   replaceFile(profile.config, config);
