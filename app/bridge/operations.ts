@@ -17,6 +17,13 @@ import {
 } from "../files/file-requests.ts";
 import type { DesktopGatewayConnectionSnapshot, GatewayState } from "../gateway/gateway-state.ts";
 import {
+  type DesktopCleanupApplyResult,
+  type DesktopCleanupInspection,
+  parseCleanupApplyRequest,
+  parseCleanupMode,
+  parseCleanupPreviewId,
+} from "../maintenance/cleanup/cleanup-pages.ts";
+import {
   parseRecoveryPlace,
   parseWorkspaceChoice,
   type RecoveryOperationResponse,
@@ -121,7 +128,9 @@ export const operations = {
 
   getDesktopSettings: from("mainWindowPage").answers<DesktopSettingsSnapshot>(),
   saveDesktopSettings: from("mainWindowPage", parseDesktopSettingsPayload).answers<DesktopSettingsSnapshot>(),
-  resetDesktopSettings: from("recoveryPage").answers<unknown>({ fails: "Untrusted Desktop reset request." }),
+  resetDesktopSettings: from("recoveryPage").answers<DesktopCleanupApplyResult>({
+    fails: "Untrusted Desktop reset request.",
+  }),
   getDesktopPreferences: from("mainWindowControl").answers<DesktopPreferencesSnapshot>(preferencesRefusal),
   saveDesktopPreferences: from("mainWindowControl", anything).answers<DesktopPreferencesSnapshot>(
     preferencesRefusal,
@@ -229,9 +238,13 @@ export const operations = {
     browserRefusal,
   ),
 
-  inspectDesktopCleanup: from("recoveryPage", anything).answers<unknown>(cleanupRefusal),
-  discardDesktopCleanup: from("recoveryPage", anything).answers<unknown>(cleanupRefusal),
-  applyDesktopCleanup: from("recoveryPage", anything).answers<unknown>(cleanupRefusal),
+  inspectDesktopCleanup: from("recoveryPage", parseCleanupMode).answers<DesktopCleanupInspection>(
+    cleanupRefusal,
+  ),
+  discardDesktopCleanup: from("recoveryPage", parseCleanupPreviewId).answers<boolean>(cleanupRefusal),
+  applyDesktopCleanup: from("recoveryPage", parseCleanupApplyRequest).answers<DesktopCleanupApplyResult>(
+    cleanupRefusal,
+  ),
   revealDesktopUserData: from("recoveryPage").answers<boolean>(cleanupRefusal),
 
   migrationBrowseSource: from("recoveryPage", anything).answers<unknown>({

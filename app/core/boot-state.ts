@@ -18,7 +18,13 @@ export type StartupFailureCode =
   | "gateway_port_lost"
   | "runtime_missing"
   | "profile_timed_out"
-  | "application_moved";
+  | "application_moved"
+  /** The saved model service cannot be read. */
+  | "credential_invalid"
+  /** It contradicts itself. */
+  | "routing_invalid"
+  /** What an import has left to be set up cannot be read. */
+  | "setup_record_invalid";
 
 export interface DesktopBootError {
   readonly message: string;

@@ -1,29 +1,11 @@
-import type {
-  DesktopBootError,
-  DesktopBootPhase,
-  DesktopBootStatus,
-  StartupFailureCode,
-} from "./boot-state.ts";
+import type { DesktopBootError, DesktopBootPhase, DesktopBootStatus } from "./boot-state.ts";
 import type { Clock } from "./clock.ts";
 import type { DesktopLog } from "./desktop-log.ts";
 import { messageOf } from "./message-of.ts";
 import type { MessageKey } from "./messages/en.ts";
+import { startupFailureCode } from "./startup-error.ts";
 
-/** A failure of the start that others tell apart by its code. Its words are for people, and may change. */
-export class DesktopStartupError extends Error {
-  override readonly name: string = "DesktopStartupError";
-  readonly code: StartupFailureCode;
-
-  constructor(code: StartupFailureCode, message: string) {
-    super(message);
-    this.code = code;
-  }
-}
-
-/** Its code, when the error is one that others tell apart. */
-export function startupFailureCode(error: unknown): StartupFailureCode | undefined {
-  return error instanceof DesktopStartupError ? error.code : undefined;
-}
+export { DesktopStartupError, startupFailureCode } from "./startup-error.ts";
 
 export interface BootStatusDeps {
   readonly clock: Clock;
@@ -63,8 +45,8 @@ export class BootStatus {
   /** Publishes a failure. It stays until the next phase, or until an operation clears it. */
   sendBootError(failure: unknown): void {
     const message = messageOf(failure);
-    const code = failure instanceof DesktopStartupError ? { code: failure.code } : {};
-    this.error = { message, at: this.#now(), ...code };
+    const code = startupFailureCode(failure);
+    this.error = { message, at: this.#now(), ...(code && { code }) };
     this.#deps.send("onBootError", this.error);
   }
 

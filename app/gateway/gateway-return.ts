@@ -11,6 +11,8 @@ import type { GatewayStop } from "./gateway-stop.ts";
 export interface GatewayPause extends Disposable {
   /** Fails when a child survives; the gateway then comes back after that child's end. */
   stopOwnedGatewayAndWait(): Promise<void>;
+  /** The gateway comes afterwards, also when there was none before. */
+  mustReturn(): void;
   /** Nobody waits for the gateway any more: it comes back only when the application is opened again. */
   stayAway(): void;
 }
@@ -52,6 +54,7 @@ export class GatewayReturn {
         if (this.#isThereOrComing()) this.owe();
         return this.#deps.stop.stopOwnedGatewayAndWait();
       },
+      mustReturn: () => this.owe(),
       stayAway: () => {
         this.#owedSince = null;
       },

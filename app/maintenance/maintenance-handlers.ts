@@ -1,9 +1,14 @@
 import type { Handlers } from "../bridge/register.ts";
+import type { DesktopCleanup } from "./cleanup/desktop-cleanup.ts";
 import type { RecoveryOperations } from "./recovery-operations.ts";
 import type { DesktopRecoveryState } from "./recovery-state.ts";
 
 /** The bridge operations of recovery, clean-up and import. The last two are not there yet. */
-export function maintenanceHandlers(state: DesktopRecoveryState, operations: RecoveryOperations) {
+export function maintenanceHandlers(
+  state: DesktopRecoveryState,
+  operations: RecoveryOperations,
+  cleanup: DesktopCleanup,
+) {
   const cleanupMissing = () => {
     throw new Error("Clean-up is not available in this version.");
   };
@@ -18,7 +23,8 @@ export function maintenanceHandlers(state: DesktopRecoveryState, operations: Rec
     recoverProfileTransaction: () => operations.recoverProfileTransaction(),
     revealRecoveryPath: (_call, payload) => operations.revealPath(payload),
     copyRecoveryDiagnostics: () => operations.copyDiagnostics(),
-    resetDesktopSettings: cleanupMissing,
+    openLatestDownloadPage: () => operations.openLatestDownloadPage(),
+    resetDesktopSettings: () => cleanup.resetDesktopSettings(),
     inspectDesktopCleanup: cleanupMissing,
     discardDesktopCleanup: cleanupMissing,
     applyDesktopCleanup: cleanupMissing,

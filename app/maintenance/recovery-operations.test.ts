@@ -37,11 +37,13 @@ function stage(folders: readonly string[] = []) {
         return { ...inspection, outcome: "ready", allowed_actions: [] };
       },
     },
+    latestReleasePage: "https://releases.example/latest",
     currentMainWindow: () => null,
     dismissActiveFlow: () => did.push("end of the set-up"),
     gateway: {
       pause: () => ({
         stopOwnedGatewayAndWait: async () => void did.push("stop"),
+        mustReturn: () => {},
         stayAway: () => {},
         [Symbol.dispose]: () => did.push("end of the pause"),
       }),

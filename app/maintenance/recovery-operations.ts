@@ -22,6 +22,7 @@ export interface RecoveryOperationsDeps {
   readonly writers: DesktopWriterAdmission;
   readonly runner: Pick<RecoveryRunner, "runRecoveryCli" | "inspectDesktopProfile">;
   readonly gateway: { pause(reason: string): GatewayPause };
+  readonly latestReleasePage: string;
   currentMainWindow(): AppWindow | null;
   /** Ends an open set-up, whose save would only meet a closed gate. */
   dismissActiveFlow(): void;
@@ -105,6 +106,12 @@ export class RecoveryOperations {
     const path = target === "backups" ? profiles.userDataDir : profiles.active.home;
     if (existsSync(path)) platform.fileManager.revealPath(path);
     else void platform.fileManager.openPath(dirname(path));
+    return true;
+  }
+
+  /** The way out for a profile that a newer version has written. */
+  async openLatestDownloadPage(): Promise<boolean> {
+    await this.#deps.platform.fileManager.openLink(this.#deps.latestReleasePage);
     return true;
   }
 

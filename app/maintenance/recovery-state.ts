@@ -9,6 +9,8 @@ export class DesktopRecoveryState implements RecoveryState {
   maintenanceDetail = "";
   recoveryOperationBusy = false;
   recoveryOperationError: string | null = null;
+  /** Something of the user's data is being deleted. */
+  desktopCleanupBusy = false;
   readonly #send: (event: "onRecoveryState", state: RecoveryStateSnapshot) => void;
 
   constructor(send: (event: "onRecoveryState", state: RecoveryStateSnapshot) => void) {

@@ -8,6 +8,7 @@ import type { DesktopLocaleId } from "../core/languages.ts";
 import { normalizeGatewayLocale } from "../core/locale.ts";
 import type { DesktopCredential } from "./desktop-credential.ts";
 import type { DesktopPrimaryProviderChange } from "./primary-provider-change.ts";
+import { type PrivacyRefusal, refusalTomlLines } from "./privacy-refusals.ts";
 import { privacyConfigTomlLines } from "./privacy-toml.ts";
 import { PROVIDER_BY_ID } from "./provider-catalog.ts";
 import type { RecoveryProtocolResult } from "./recovery-protocol.ts";
@@ -87,7 +88,10 @@ export function renderDesktopConfigAfterPreflight(
 /**
  * The file of a profile without a model service. The empty values keep the gateway from choosing a service by itself.
  */
-export function renderUnconfiguredDesktopConfig(defaultLocale: DesktopLocaleId): string {
+export function renderUnconfiguredDesktopConfig(
+  defaultLocale: DesktopLocaleId,
+  refusals: readonly PrivacyRefusal[] = [],
+): string {
   return [
     "[llm]",
     'provider = ""',
@@ -101,6 +105,7 @@ export function renderUnconfiguredDesktopConfig(defaultLocale: DesktopLocaleId):
     "",
     "[llm_ensemble]",
     "enabled = false",
+    ...refusalTomlLines(refusals),
     "",
     ...controlUiLines(defaultLocale),
     "",

@@ -1,7 +1,7 @@
 import type { DesktopProfiles } from "../core/profile-paths.ts";
 import {
   type DesktopCredential,
-  INVALID_CREDENTIAL,
+  invalidCredentialError,
   isImportTransactionId,
   normalizeDesktopCredential,
   parseDesktopCredential,
@@ -37,7 +37,7 @@ export class CredentialStore {
   /** Null for an unconfigured profile. */
   async loadDesktopCredential(): Promise<DesktopCredential | null> {
     const text = await readOptionalDesktopText(this.#deps.profiles.credentialPath).catch((cause: unknown) => {
-      throw new Error(INVALID_CREDENTIAL, { cause });
+      throw invalidCredentialError(cause);
     });
     return text === null ? null : parseDesktopCredential(text);
   }

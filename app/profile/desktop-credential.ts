@@ -4,6 +4,7 @@
  */
 
 import { recordOf } from "../core/record.ts";
+import { DesktopStartupError } from "../core/startup-error.ts";
 import { normalizeBooleanSetting } from "./boolean-settings.ts";
 import { type DesktopOnboardingReceipt, parseDesktopOnboardingReceipt } from "./onboarding-receipt.ts";
 import { parseJson } from "./parse-json.ts";
@@ -60,7 +61,11 @@ export interface DesktopCredential {
   readonly growthOnboardingReceipt?: DesktopOnboardingReceipt;
 }
 
-export const INVALID_CREDENTIAL = "Saved Desktop credential is invalid or unreadable.";
+export function invalidCredentialError(cause: unknown): Error {
+  const message = "Saved Desktop credential is invalid or unreadable.";
+  return new DesktopStartupError("credential_invalid", message, { cause });
+}
+
 const VERSION_4_UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 
 export function isImportTransactionId(value: unknown): value is string {
@@ -130,7 +135,7 @@ export function parseDesktopCredential(text: string): DesktopCredential {
     return normalizeDesktopCredential(parseJson(text));
   } catch (cause) {
     if (cause instanceof DesktopRoutingConfigurationError) throw cause;
-    throw new Error(INVALID_CREDENTIAL, { cause });
+    throw invalidCredentialError(cause);
   }
 }
 

@@ -2,6 +2,7 @@
  * How the agent's model calls are routed, and which ways a provider allows. The model routing mode decides; the router
  * mode is its older name, still stored and derived.
  */
+import { DesktopStartupError } from "../core/startup-error.ts";
 import { PROVIDER_BY_ID, supportsRouter } from "./provider-catalog.ts";
 
 /** In the order in which setup offers them. */
@@ -15,12 +16,14 @@ export type RouterMode = (typeof ROUTER_MODES)[number];
 export type RouterPresetBinding = "follow_primary" | "custom";
 
 /** The stored or requested routing contradicts the provider. Its message tells the way out and quotes no input. */
-export class DesktopRoutingConfigurationError extends Error {
+export class DesktopRoutingConfigurationError extends DesktopStartupError {
+  override readonly name = "DesktopRoutingConfigurationError";
+
   constructor() {
     super(
+      "routing_invalid",
       'Model routing settings conflict with the selected provider. Choose a supported routing mode, or use "Reset setup" to configure it again.',
     );
-    this.name = "DesktopRoutingConfigurationError";
   }
 }
 

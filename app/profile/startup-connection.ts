@@ -96,16 +96,17 @@ export class StartupConnection {
     try {
       const profile = profiles.active;
       const inspection = await transaction.preflightDesktopConfigWrite(profile);
+      const setup = (await unansweredSetup.read()) ?? { refusals: [] };
       // Without it the user is asked all the same, unless this run ends early.
       await unansweredSetup
-        .write({ version: 1 })
+        .write(setup)
         .catch((error: Error) => log("onboarding_unanswered_not_saved", { error: error.message }));
       const lock = ["--lock-timeout", String(RECOVERY_LOCK_TIMEOUT_SECONDS)];
       const result = await runner.runRecoveryCli(
         profile,
         ["initialize-unconfigured", "--home", profile.home, ...boundTo(inspection), ...lock, "--json"],
         {
-          input: JSON.stringify({ config: renderUnconfiguredDesktopConfig(locale.current) }),
+          input: JSON.stringify({ config: renderUnconfiguredDesktopConfig(locale.current, setup.refusals) }),
           writerReserved: true,
         },
       );

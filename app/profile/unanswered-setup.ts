@@ -2,11 +2,14 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { atomicWriteFile } from "../core/atomic-write-file.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
-import { pathExists } from "./path-checks.ts";
+import { recordOf } from "../core/record.ts";
+import { PRIVACY_REFUSALS, type PrivacyRefusal } from "./privacy-refusals.ts";
+import { readOptionalDesktopText } from "./read-optional-text.ts";
 
-/** The set-up of a new profile that its user has neither saved nor declined. */
+/** The set-up of a new profile, or after a reset, that its user has neither saved nor declined. */
 export interface UnansweredSetup {
-  readonly version: 1;
+  /** What the settings that were reset had refused. The new `config.toml` takes it over. */
+  readonly refusals: readonly PrivacyRefusal[];
 }
 
 /**
@@ -26,11 +29,23 @@ export class UnansweredSetupFile {
 
   /** Null when nothing waits for an answer. */
   async read(): Promise<UnansweredSetup | null> {
-    return (await pathExists(this.#path)) ? { version: 1 } : null;
+    const text = await readOptionalDesktopText(this.#path).catch(() => "");
+    return text === null ? null : { refusals: parseRefusals(text) };
   }
 
   async write(setup: UnansweredSetup | null): Promise<void> {
-    if (setup) await atomicWriteFile(this.#path, `${JSON.stringify(setup)}\n`, 0o600);
+    const text = `${JSON.stringify({ version: 1, ...setup })}\n`;
+    if (setup) await atomicWriteFile(this.#path, text, 0o600);
     else await rm(this.#path, { force: true });
+  }
+}
+
+/** That the file is there says enough, whatever has become of its text. */
+function parseRefusals(text: string): PrivacyRefusal[] {
+  try {
+    const refusals = recordOf(JSON.parse(text))?.refusals;
+    return Array.isArray(refusals) ? PRIVACY_REFUSALS.filter((known) => refusals.includes(known)) : [];
+  } catch {
+    return [];
   }
 }

@@ -65,6 +65,7 @@ class Stage {
   gatewayStartPromise: Promise<GatewayState> | null = null;
   lateWatches = 0;
   readonly comebacks: string[] = [];
+  readonly surfaces = { hasBrowserTabs: false };
 
   inspect = async () => true;
   startGateway = async () => this.ownGateway();
@@ -113,6 +114,7 @@ class Stage {
         finishAppStartSuccess: () => {},
         finishAppStartFailure: () => {},
       },
+      surfaces: this.surfaces,
       onboarding: {
         onboardingPromptProfileKey: null,
         forceOnboardingOnNextStartup: false,
@@ -299,6 +301,18 @@ describe("the open flow", () => {
     expect(stage.published).toEqual([`error: ${failure.message}`]);
     expect(stage.connection.gatewayState).toMatchObject({ status: "error", error: failure.message });
     expect([stage.page?.url, stage.lateWatches]).toEqual([shown, lateWatches]);
+  });
+
+  it("closes no web page for a failure that only the boot page can help with", async () => {
+    stage.inspect = async () => {
+      throw new Error("It is still in use.");
+    };
+    stage.surfaces.hasBrowserTabs = true;
+    await open();
+    expect([stage.page?.url, stage.published]).toEqual([CONTROL_UI, ["error: It is still in use."]]);
+    stage.surfaces.hasBrowserTabs = false;
+    await open();
+    expect(stage.page?.url).toBe(BOOT_PAGE);
   });
 
   it("ends with the document that was wanted last, also when another one is still on its way", async () => {

@@ -1,6 +1,6 @@
 import type { Authority } from "../core/authority.ts";
-import type { DesktopBootPhase } from "../core/boot-state.ts";
-import type { BootStatus } from "../core/boot-status.ts";
+import type { DesktopBootPhase, StartupFailureCode } from "../core/boot-state.ts";
+import { type BootStatus, startupFailureCode } from "../core/boot-status.ts";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import { messageOf } from "../core/message-of.ts";
@@ -12,7 +12,6 @@ import type { GatewayConnection } from "../gateway/gateway-connection.ts";
 import { GatewayReadinessTimeoutError } from "../gateway/gateway-lifecycle.ts";
 import type { GatewayState } from "../gateway/gateway-state.ts";
 import { GatewayStartSupersededError } from "../gateway/start-authority.ts";
-import { DesktopRoutingConfigurationError } from "../profile/routing-modes.ts";
 import type { AppStartStage } from "../telemetry/telemetry-words.ts";
 import type { DesktopWindows } from "./desktop-windows.ts";
 import type { MainDocuments } from "./main-documents.ts";
@@ -41,6 +40,7 @@ export interface OpenPassDeps {
     ShellTelemetry,
     "syncDesktopConsentMirror" | "closeTelemetryGate" | "finishAppStartSuccess" | "finishAppStartFailure"
   >;
+  readonly surfaces: { readonly hasBrowserTabs: boolean };
   readonly onboarding: {
     onboardingPromptProfileKey: string | null;
     readonly forceOnboardingOnNextStartup: boolean;
@@ -57,6 +57,15 @@ const FAILURE_STAGES: Readonly<Record<DesktopBootPhase, AppStartStage>> = {
   ready: "ready",
 };
 
+/** What the Control UI cannot help with. */
+const BOOT_PAGE_CODES: readonly (StartupFailureCode | undefined)[] = [
+  "credential_invalid",
+  "keychain_unavailable",
+  "routing_invalid",
+  "runtime_missing",
+  "setup_record_invalid",
+];
+
 /** The word under which the reliability record keeps how far a start came. */
 export function appStartFailureStage(phase: DesktopBootPhase): AppStartStage {
   return FAILURE_STAGES[phase];
@@ -71,6 +80,7 @@ export class OpenPass {
   readonly #showWindow: () => void;
   readonly #attempt: StartupStageAttempt;
   #authority: OpenAuthority;
+  #hasSeenProfile = false;
 
   constructor(deps: OpenPassDeps, authority: OpenAuthority, showWindow: () => void) {
     this.#deps = deps;
@@ -97,6 +107,7 @@ export class OpenPass {
     await this.#deps.writers.untilOpen();
     if (!this.#authority.isCurrent()) return;
     const isProfileReady = await this.#inspectProfile();
+    this.#hasSeenProfile = true;
     if (isProfileReady) await this.#syncConsentMirror();
     if (!this.#authority.isCurrent()) return;
     if (!isProfileReady) return this.#needRecovery();
@@ -192,14 +203,18 @@ export class OpenPass {
       gatewayStatus: connection.gatewayState.status,
       error,
     });
-    // Without the Control UI, only the boot page can tell the user what happened.
-    if (failure instanceof DesktopRoutingConfigurationError || !documents.isControlUiShown()) {
-      await documents.restoreMainWindowToBootPage();
-    }
+    if (this.#belongsToBootPage(failure)) await documents.restoreMainWindowToBootPage();
     if (!this.#authority.isCurrent()) return;
     if (windows.currentMainWindow()) boot.sendBootError(failure);
     telemetry.finishAppStartFailure(failure);
     stages.finish(this.#attempt, "fail", { error });
     if (failure instanceof GatewayReadinessTimeoutError) gateway.observeLateOwnedGatewayReadiness();
+  }
+  /** Where it is the only page that can help, or the only one there is. It would close the web pages that are open. */
+  #belongsToBootPage(failure: unknown): boolean {
+    const { documents, surfaces } = this.#deps;
+    if (!documents.isControlUiShown()) return true;
+    const isAboutProfile = !this.#hasSeenProfile || BOOT_PAGE_CODES.includes(startupFailureCode(failure));
+    return isAboutProfile && !surfaces.hasBrowserTabs;
   }
 }

@@ -194,6 +194,7 @@ export class TestUpdates {
   #gatewayThatStops(): UpdateRooms["gateway"] {
     const pause = {
       stopOwnedGatewayAndWait: async () => void this.gatewayStops++,
+      mustReturn: () => {},
       stayAway: () => {},
       [Symbol.dispose]: () => {},
     };

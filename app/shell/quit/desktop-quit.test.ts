@@ -150,7 +150,7 @@ class Stage {
       preferences: { save: async () => {} },
       surfaces: this.#surfaces(),
       updates: { stopScheduler: () => {} },
-      recovery: { recoveryOperationBusy: false },
+      recovery: { recoveryOperationBusy: false, desktopCleanupBusy: false },
       ...(options.spawnProcess ? { spawnProcess: options.spawnProcess } : {}),
     });
     application.beforeQuit.listen((event) => {

@@ -69,5 +69,5 @@ export interface DesktopQuitDeps {
     }): Promise<boolean>;
   };
   readonly updates: { stopScheduler(): void };
-  readonly recovery: { readonly recoveryOperationBusy: boolean; readonly desktopCleanupBusy?: boolean };
+  readonly recovery: { readonly recoveryOperationBusy: boolean; readonly desktopCleanupBusy: boolean };
 }

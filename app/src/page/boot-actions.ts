@@ -3,12 +3,16 @@ import type { BootActionResult } from "../../core/boot-state.ts";
 import type { TextKey } from "./boot-texts.ts";
 import type { ViewAction } from "./boot-view.ts";
 
-/** Does what a button says. Answers what the user should read about it: a text of the page, or the application's own. */
-export async function perform(
-  bridge: PageBridge,
-  { name, path }: ViewAction,
-): Promise<TextKey | { readonly failure: string } | null> {
+/** What the user should read about an action: a text of the page, or the application's own. */
+export type ActionAnswer = TextKey | { readonly failure: string; readonly within?: TextKey } | null;
+
+/** Does what a button says. */
+export async function perform(bridge: PageBridge, { name, path }: ViewAction): Promise<ActionAnswer> {
   switch (name) {
+    // The page answers these itself.
+    case "askReset":
+    case "keep":
+      return null;
     case "resume":
       return failureOf(await bridge.resumeStartup());
     case "retry":
@@ -18,6 +22,13 @@ export async function perform(
     case "useWorkspace":
     case "chooseWorkspace":
       return failureOf(await bridge.chooseRecoveryWorkspace(path === undefined ? {} : { workspace: path }));
+    case "reset": {
+      const { ok, detail = "" } = await bridge.resetDesktopSettings();
+      return ok ? null : { failure: detail, within: "answer.notReset" };
+    }
+    case "download":
+      await bridge.openLatestDownloadPage();
+      return null;
     case "copyDiagnostics":
       return (await bridge.copyRecoveryDiagnostics()) ? "answer.copied" : null;
     case "keychain":
@@ -38,6 +49,6 @@ export async function perform(
   }
 }
 
-function failureOf({ ok, error }: BootActionResult): { readonly failure: string } | null {
+function failureOf({ ok, error }: BootActionResult): ActionAnswer {
   return ok || !error ? null : { failure: error };
 }

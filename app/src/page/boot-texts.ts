@@ -31,6 +31,13 @@ const en = {
   "keychain.title": "Your keychain is locked",
   "keychain.message":
     "Pellowmarsh keeps your keys there. Unlock the keychain, then choose “Restart Pellowmarsh”.",
+  "settings.title": "Your saved settings can’t be used",
+  "settings.message":
+    "The saved model service or its keys are damaged, or contradict each other. If “Continue” doesn’t help, choose “Reset setup” and set them up again.",
+  "reset.title": "Reset setup?",
+  "reset.message":
+    "This deletes your model service with its keys, and all other settings of your agent. They can’t be brought back.",
+  "reset.rest": "Your conversations, your files and your account stay.",
   "recovery.title": "Your profile needs your help",
   "recovery.message":
     "Pellowmarsh found something in your profile that it can’t decide on its own. Nothing was deleted.",
@@ -53,8 +60,13 @@ const en = {
   "action.revealData": "Show the folder",
   "action.copyDiagnostics": "Copy diagnostics",
   "action.showLog": "Show the log",
+  "action.askReset": "Reset setup",
+  "action.reset": "Reset setup",
+  "action.keep": "Cancel",
+  "action.download": "Get the latest version",
   "action.quit": "Quit",
   "answer.copied": "Copied. You can paste it into a message.",
+  "answer.notReset": "The setup was not reset: {reason}",
   "answer.failed": "That didn’t help yet. The details are below.",
   details: "Details",
 };
@@ -93,6 +105,13 @@ const de: Texts = {
   "keychain.title": "Ihr Schlüsselbund ist gesperrt",
   "keychain.message":
     "Pellowmarsh bewahrt dort Ihre Schlüssel auf. Entsperren Sie den Schlüsselbund, und wählen Sie dann „Pellowmarsh neu starten“.",
+  "settings.title": "Ihre gespeicherten Einstellungen sind unbrauchbar",
+  "settings.message":
+    "Der gespeicherte Modelldienst oder seine Schlüssel sind beschädigt oder widersprechen einander. Hilft „Weiter“ nicht, wählen Sie „Einrichtung zurücksetzen“, und richten Sie alles neu ein.",
+  "reset.title": "Einrichtung zurücksetzen?",
+  "reset.message":
+    "Gelöscht werden Ihr Modelldienst mit seinen Schlüsseln und alle anderen Einstellungen Ihres Agenten. Sie lassen sich nicht wiederherstellen.",
+  "reset.rest": "Ihre Unterhaltungen, Ihre Dateien und Ihr Konto bleiben.",
   "recovery.title": "Ihr Profil braucht Ihre Hilfe",
   "recovery.message":
     "Pellowmarsh hat in Ihrem Profil etwas gefunden, das es nicht allein entscheiden kann. Es wurde nichts gelöscht.",
@@ -117,8 +136,13 @@ const de: Texts = {
   "action.revealData": "Ordner anzeigen",
   "action.copyDiagnostics": "Diagnosedaten kopieren",
   "action.showLog": "Protokoll anzeigen",
+  "action.askReset": "Einrichtung zurücksetzen",
+  "action.reset": "Einrichtung zurücksetzen",
+  "action.keep": "Abbrechen",
+  "action.download": "Neueste Version holen",
   "action.quit": "Beenden",
   "answer.copied": "Kopiert. Sie können den Text in eine Nachricht einfügen.",
+  "answer.notReset": "Die Einrichtung wurde nicht zurückgesetzt: {reason}",
   "answer.failed": "Das hat noch nicht geholfen. Die Einzelheiten stehen unten.",
   details: "Details",
 };
@@ -155,6 +179,13 @@ const fr: Texts = {
   "keychain.title": "Votre trousseau est verrouillé",
   "keychain.message":
     "Pellowmarsh y conserve vos clés. Déverrouillez le trousseau, puis choisissez « Redémarrer Pellowmarsh ».",
+  "settings.title": "Vos réglages enregistrés sont inutilisables",
+  "settings.message":
+    "Le service de modèles enregistré ou ses clés sont endommagés, ou se contredisent. Si « Continuer » ne suffit pas, choisissez « Réinitialiser la configuration » et configurez-les de nouveau.",
+  "reset.title": "Réinitialiser la configuration ?",
+  "reset.message":
+    "Votre service de modèles avec ses clés et tous les autres réglages de votre agent seront supprimés. Ils ne pourront pas être restaurés.",
+  "reset.rest": "Vos conversations, vos fichiers et votre compte sont conservés.",
   "recovery.title": "Votre profil a besoin de votre aide",
   "recovery.message":
     "Pellowmarsh a trouvé dans votre profil quelque chose qu’il ne peut pas décider seul. Rien n’a été supprimé.",
@@ -178,8 +209,13 @@ const fr: Texts = {
   "action.revealData": "Afficher le dossier",
   "action.copyDiagnostics": "Copier le diagnostic",
   "action.showLog": "Afficher le journal",
+  "action.askReset": "Réinitialiser la configuration",
+  "action.reset": "Réinitialiser la configuration",
+  "action.keep": "Annuler",
+  "action.download": "Obtenir la dernière version",
   "action.quit": "Quitter",
   "answer.copied": "Copié. Vous pouvez le coller dans un message.",
+  "answer.notReset": "La configuration n’a pas été réinitialisée : {reason}",
   "answer.failed": "Cela n’a pas encore suffi. Les détails sont ci-dessous.",
   details: "Détails",
 };
@@ -215,6 +251,13 @@ const es: Texts = {
   "keychain.title": "Su llavero está bloqueado",
   "keychain.message":
     "Pellowmarsh guarda allí sus claves. Desbloquee el llavero y elija «Reiniciar Pellowmarsh».",
+  "settings.title": "No se pueden usar sus ajustes guardados",
+  "settings.message":
+    "El servicio de modelos guardado o sus claves están dañados o se contradicen. Si «Continuar» no ayuda, elija «Restablecer la configuración» y vuelva a configurarlos.",
+  "reset.title": "¿Restablecer la configuración?",
+  "reset.message":
+    "Se eliminarán su servicio de modelos con sus claves y todos los demás ajustes de su agente. No se pueden recuperar.",
+  "reset.rest": "Sus conversaciones, sus archivos y su cuenta se conservan.",
   "recovery.title": "Su perfil necesita su ayuda",
   "recovery.message":
     "Pellowmarsh ha encontrado en su perfil algo que no puede decidir por sí solo. No se ha eliminado nada.",
@@ -237,8 +280,13 @@ const es: Texts = {
   "action.revealData": "Mostrar la carpeta",
   "action.copyDiagnostics": "Copiar los diagnósticos",
   "action.showLog": "Mostrar el registro",
+  "action.askReset": "Restablecer la configuración",
+  "action.reset": "Restablecer la configuración",
+  "action.keep": "Cancelar",
+  "action.download": "Obtener la última versión",
   "action.quit": "Salir",
   "answer.copied": "Copiado. Puede pegarlo en un mensaje.",
+  "answer.notReset": "La configuración no se ha restablecido: {reason}",
   "answer.failed": "Todavía no ha funcionado. Los detalles están abajo.",
   details: "Detalles",
 };
@@ -274,6 +322,13 @@ const ja: Texts = {
   "keychain.title": "キーチェーンがロックされています",
   "keychain.message":
     "Pellowmarsh はキーをキーチェーンに保管しています。ロックを解除してから「Pellowmarsh を再起動」を選んでください。",
+  "settings.title": "保存された設定を使用できません",
+  "settings.message":
+    "保存されたモデルサービスまたはそのキーが壊れているか、互いに矛盾しています。「続ける」で解決しない場合は、「セットアップをリセット」を選んで、もう一度設定してください。",
+  "reset.title": "セットアップをリセットしますか？",
+  "reset.message":
+    "モデルサービスとそのキー、およびエージェントのその他の設定がすべて削除されます。元に戻すことはできません。",
+  "reset.rest": "会話、ファイル、アカウントはそのまま残ります。",
   "recovery.title": "プロファイルの確認が必要です",
   "recovery.message":
     "プロファイルに、Pellowmarsh だけでは判断できない点が見つかりました。何も削除されていません。",
@@ -297,8 +352,13 @@ const ja: Texts = {
   "action.revealData": "フォルダーを表示",
   "action.copyDiagnostics": "診断情報をコピー",
   "action.showLog": "ログを表示",
+  "action.askReset": "セットアップをリセット",
+  "action.reset": "セットアップをリセット",
+  "action.keep": "キャンセル",
+  "action.download": "最新バージョンを入手",
   "action.quit": "終了",
   "answer.copied": "コピーしました。メッセージに貼り付けられます。",
+  "answer.notReset": "セットアップをリセットできませんでした: {reason}",
   "answer.failed": "まだ解決していません。詳細は下にあります。",
   details: "詳細",
 };
@@ -330,6 +390,12 @@ const zhHans: Texts = {
     "macOS 正从临时位置运行 Pellowmarsh。请退出 Pellowmarsh，将其拖入“应用程序”文件夹，再从那里打开。",
   "keychain.title": "您的钥匙串已锁定",
   "keychain.message": "Pellowmarsh 将您的密钥保存在钥匙串中。请解锁钥匙串，然后点击“重新启动 Pellowmarsh”。",
+  "settings.title": "无法使用已保存的设置",
+  "settings.message":
+    "已保存的模型服务或其密钥已损坏，或相互矛盾。如果点击“继续”没有帮助，请点击“重置设置”，然后重新设置。",
+  "reset.title": "要重置设置吗？",
+  "reset.message": "这将删除您的模型服务及其密钥，以及智能体的所有其他设置，且无法恢复。",
+  "reset.rest": "您的对话、文件和账户会保留。",
   "recovery.title": "您的配置文件需要您的帮助",
   "recovery.message": "Pellowmarsh 在您的配置文件中发现了无法自行决定的问题。没有删除任何内容。",
   "recovery.interrupted": "之前的一次更改被中断。Pellowmarsh 可以完成或撤销它。",
@@ -350,8 +416,13 @@ const zhHans: Texts = {
   "action.revealData": "显示文件夹",
   "action.copyDiagnostics": "复制诊断信息",
   "action.showLog": "显示日志",
+  "action.askReset": "重置设置",
+  "action.reset": "重置设置",
+  "action.keep": "取消",
+  "action.download": "获取最新版本",
   "action.quit": "退出",
   "answer.copied": "已复制。您可以将其粘贴到消息中。",
+  "answer.notReset": "未能重置设置：{reason}",
   "answer.failed": "问题仍未解决。详细信息见下方。",
   details: "详细信息",
 };

@@ -20,9 +20,13 @@ function view(
     gateway: initialGatewayState(),
     recovery: { inspection, maintenance: null, blocked: inspection !== null, busy: false, error: null },
   };
-  const { title, actions, phase } = bootView(state, isSlow, true);
+  const { title, actions, more, phase } = bootView(state, isSlow, true);
+  shownLast = [...actions, ...more].map(({ name }) => name);
   return { title, phase, actions: actions.map(({ name, path }) => path ?? name) };
 }
+
+/** Everything that the last view has offered. */
+let shownLast: readonly string[];
 
 describe("what the boot page shows", () => {
   it("only the progress while the start goes well, and a way out when it does not move", () => {
@@ -33,7 +37,12 @@ describe("what the boot page shows", () => {
   it.each<[Omit<DesktopBootError, "at">, string, string[]]>([
     [{ message: "Anything." }, "failed.title", ["resume", "retry"]],
     [{ message: "gateway exited code=1", code: "profile_in_use" }, "inUse.title", ["resume", "retry"]],
-    [{ message: "Locked.", code: "keychain_unavailable" }, "keychain.title", ["keychain", "restartApp"]],
+    [
+      { message: "Locked.", code: "keychain_unavailable" },
+      "keychain.title",
+      ["keychain", "restartApp", "askReset"],
+    ],
+    [{ message: "Damaged.", code: "credential_invalid" }, "settings.title", ["resume", "askReset"]],
   ])("%j", (error, title, actions) => {
     expect(view("profile", error)).toEqual({ title, phase: null, actions });
   });
@@ -60,12 +69,29 @@ describe("what the boot page shows", () => {
 });
 
 it.each<[Partial<RecoveryProtocolResult>, string, string]>([
-  [{ stable_code: "config_newer" }, "newer.title", "quit"],
+  [{ stable_code: "config_newer" }, "newer.title", "download"],
   [{ failure: "runtime_missing" }, "missing.title", "quit"],
   [{ failure: "profile_timed_out" }, "timedOut.title", "resume"],
 ])("blames no damage for %j, and offers first what helps", (finding, title, first) => {
   const { actions, ...shown } = view("profile", null, finding);
   expect([shown.title, actions[0]]).toEqual([title, first]);
+});
+
+it("offers a reset last, and only where it may help", () => {
+  const offers = (...of: Parameters<typeof view>) => {
+    view(...of);
+    return shownLast.includes("askReset");
+  };
+  const codes = ["profile_in_use", "gateway_not_ready", "gateway_port_lost", "runtime_missing"] as const;
+  const others = ["profile_timed_out", "application_moved"] as const;
+  for (const code of [...codes, ...others]) expect(offers("profile", { message: "", code })).toBe(false);
+  for (const stable_code of ["config_newer", "profile_operation_running"]) {
+    expect(offers("profile", null, { stable_code })).toBe(false);
+  }
+  expect(offers("profile", null, { allowed_actions: ["recover-transaction"] })).toBe(false);
+  expect(offers("control", null, null, true)).toBe(false);
+  expect(offers("profile", null, { stable_code: "config_auto_recovery_failed" })).toBe(true);
+  expect(offers("profile", { message: "Anything." })).toBe(true);
 });
 
 it("speaks English to those whose language it lacks", () => {

@@ -8,6 +8,11 @@ export type ActionName =
   | "retry"
   | "keychain"
   | "restartApp"
+  /** Asks first. */
+  | "askReset"
+  | "reset"
+  | "keep"
+  | "download"
   | "recoverTransaction"
   | "useWorkspace"
   | "chooseWorkspace"
@@ -40,6 +45,8 @@ const RESUME = action("resume");
 const RETRY = action("retry");
 const QUIT = action("quit");
 const LOG = action("showLog");
+/** Deletes the only copy of the user's keys, so it comes last, and never where it would mend nothing. */
+const RESET = action("askReset");
 
 interface Problem {
   readonly title: TextKey;
@@ -48,9 +55,14 @@ interface Problem {
   readonly actions: readonly ViewAction[];
 }
 
-const NEWER: Problem = { title: "newer.title", message: "newer.message", actions: [QUIT, RESUME] };
+const NEWER: Problem = {
+  title: "newer.title",
+  message: "newer.message",
+  actions: [action("download"), QUIT, RESUME],
+};
 const SAVING: Problem = { title: "saving.title", message: "saving.message", actions: [RESUME] };
 const FAILED: Problem = { title: "failed.title", message: "failed.message", actions: [RESUME, RETRY] };
+const SETTINGS: Problem = { title: "settings.title", message: "settings.message", actions: [RESUME, RESET] };
 
 /** What each failure means to the user. */
 const PROBLEMS: Readonly<Record<StartupFailureCode, Problem>> = {
@@ -58,8 +70,11 @@ const PROBLEMS: Readonly<Record<StartupFailureCode, Problem>> = {
     title: "keychain.title",
     message: "keychain.message",
     // The system's answer about the keychain holds for the whole run, so a new attempt in this one would change nothing.
-    actions: [action("keychain"), action("restartApp")],
+    actions: [action("keychain"), action("restartApp"), RESET],
   },
+  credential_invalid: SETTINGS,
+  routing_invalid: SETTINGS,
+  setup_record_invalid: SETTINGS,
   profile_in_use: { title: "inUse.title", message: "inUse.message", actions: [RESUME, RETRY] },
   gateway_not_ready: { title: "slow.title", message: "slow.message", actions: [RESUME, RETRY] },
   gateway_port_lost: FAILED,
@@ -74,6 +89,16 @@ const FINDINGS: Readonly<Record<string, Problem>> = {
   profile_operation_running: SAVING,
 };
 
+/** What a reset takes away. Whoever presses Enter once too often keeps everything. */
+export const RESET_QUESTION: BootView = {
+  title: "reset.title",
+  message: ["reset.message", "reset.rest"],
+  phase: null,
+  actions: [action("keep"), action("reset")],
+  more: [],
+  details: null,
+};
+
 export function bootView(
   { status, error, recovery }: DesktopBootState,
   isSlow: boolean,
@@ -84,7 +109,8 @@ export function bootView(
   if (error) {
     const problem = error.code ? PROBLEMS[error.code] : FAILED;
     const actions = problem.actions.filter(({ name }) => isMac || name !== "keychain");
-    return problemView({ ...problem, actions }, [LOG], error.message);
+    // One that nobody can name may lie in the settings.
+    return problemView({ ...problem, actions }, error.code ? [LOG] : [LOG, RESET], error.message);
   }
   const { phaseId } = status;
   if (phaseId === "ready") {
@@ -144,7 +170,7 @@ function recoveryView(inspection: RecoveryProtocolResult, error: string | null):
     message,
     phase: null,
     actions: [...(isHelpless ? tools : repairs), RESUME],
-    more: [...(isHelpless ? [] : tools), LOG, QUIT],
+    more: isHelpless ? [LOG, RESET, QUIT] : [...tools, LOG, QUIT],
     details,
   };
 }

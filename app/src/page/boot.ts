@@ -1,9 +1,9 @@
 import type { DesktopBootState } from "../../bridge/operations.ts";
 import type { PageBridge } from "../../bridge/page/desktop-bridge.ts";
 import type { DesktopBootPhase } from "../../core/boot-state.ts";
-import { perform } from "./boot-actions.ts";
+import { type ActionAnswer, perform } from "./boot-actions.ts";
 import { type TextKey, textsFor } from "./boot-texts.ts";
-import { type BootView, bootView, type ViewAction } from "./boot-view.ts";
+import { type BootView, bootView, RESET_QUESTION, type ViewAction } from "./boot-view.ts";
 
 declare const pellowmarshDesktop: PageBridge;
 
@@ -38,7 +38,9 @@ class BootPage {
   #isBusy = false;
   #shownTitle: TextKey | null = null;
   /** What came of the last action. */
-  #answer: Awaited<ReturnType<typeof perform>> = null;
+  #answer: ActionAnswer = null;
+  /** Whether a reset is really wanted. News about the start take the question away. */
+  #asksReset = false;
 
   constructor(state: DesktopBootState, locale: string) {
     this.#state = state;
@@ -51,6 +53,7 @@ class BootPage {
   change(news: Partial<DesktopBootState>): void {
     this.#state = { ...this.#state, ...news };
     this.#isSlow = false;
+    this.#asksReset = false;
     if (!this.#isBusy) this.#answer = null;
     clearTimeout(this.#slowTimer);
     this.#slowTimer = setTimeout(() => {
@@ -61,7 +64,9 @@ class BootPage {
   }
 
   #draw(): void {
-    const view = bootView(this.#state, this.#isSlow, navigator.userAgent.includes("Mac"));
+    const view = this.#asksReset
+      ? RESET_QUESTION
+      : bootView(this.#state, this.#isSlow, navigator.userAgent.includes("Mac"));
     const focused = document.activeElement?.textContent;
     const isNews = view.title !== this.#shownTitle;
     // A screen reader reads title and answer again whenever they are written.
@@ -95,6 +100,7 @@ class BootPage {
     const answer = this.#answer;
     if (typeof answer === "string") return this.#texts[answer];
     if (!answer) return "";
+    if (answer.within) return this.#texts[answer.within].replace("{reason}", answer.failure);
     return details?.includes(answer.failure) ? this.#texts["answer.failed"] : answer.failure;
   }
 
@@ -130,6 +136,7 @@ class BootPage {
   }
 
   async #run(action: ViewAction): Promise<void> {
+    this.#asksReset = action.name === "askReset";
     this.#isBusy = true;
     this.#answer = null;
     this.#draw();

@@ -48,7 +48,7 @@ test.each([
   async ({ mode, steps }) => {
     for (let step = 0; step < steps; step++) {
       mkdirSync(join(profile.home, "state"), { recursive: true });
-    mkdirSync(join(profile.userData, "logs"), { recursive: true });
+      mkdirSync(join(profile.userData, "logs"), { recursive: true });
       writeFileSync(profile.config, "");
       writeFileSync(profile.credential, "{}");
       const at = "recovery cleanup-apply halfway";

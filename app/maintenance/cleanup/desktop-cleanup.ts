@@ -1,0 +1,123 @@
+import type { BootStatus } from "../../core/boot-status.ts";
+import type { DesktopLog } from "../../core/desktop-log.ts";
+import { messageOf } from "../../core/message-of.ts";
+import type { DesktopProfiles } from "../../core/profile-paths.ts";
+import type { GatewaySupervision } from "../../gateway/gateway-supervision.ts";
+import type { RecoveryRunner } from "../../profile/recovery-runner.ts";
+import type { SecretStorage } from "../../profile/secret-storage.ts";
+import { ProfileHold, type ProfileHoldDeps } from "../profile-hold.ts";
+import type { DesktopRecoveryState } from "../recovery-state.ts";
+import type { CleanupInspection } from "./cleanup-inspection.ts";
+import { type DesktopCleanupApplyResult, type DesktopCleanupReport, inspectionOf } from "./cleanup-pages.ts";
+import type { DesktopCleanupPreviewStore } from "./cleanup-preview-store.ts";
+import { desktopCleanupScopeIsContained, sameDesktopCleanupScope } from "./cleanup-scope.ts";
+import type { SettingsReset } from "./settings-reset.ts";
+
+export interface DesktopCleanupDeps extends ProfileHoldDeps {
+  readonly log: DesktopLog;
+  readonly profiles: Pick<DesktopProfiles, "active" | "userDataDir">;
+  readonly state: DesktopRecoveryState;
+  readonly boot: Pick<BootStatus, "clearError">;
+  readonly gateway: Pick<GatewaySupervision, "connection" | "pause" | "probes">;
+  readonly secrets: Pick<SecretStorage, "decryptedSecretCache">;
+  readonly runner: Pick<RecoveryRunner, "inspectDesktopProfile">;
+  readonly inspection: CleanupInspection;
+  readonly previews: DesktopCleanupPreviewStore;
+  readonly reset: SettingsReset;
+  /** Ends an open set-up, whose save would only meet a closed gate. */
+  dismissActiveFlow(): void;
+  /** Unless that would close the user's web pages. */
+  showBootPage(options: { readonly isNeeded: boolean }): Promise<void>;
+}
+
+const refused = (detail: string): DesktopCleanupApplyResult => ({ ok: false, detail });
+
+/** Deletes what the user has approved, while nobody else touches the profile, or nothing. */
+export class DesktopCleanup {
+  readonly #deps: DesktopCleanupDeps;
+
+  constructor(deps: DesktopCleanupDeps) {
+    this.#deps = deps;
+  }
+
+  /** In one step: what it takes away has been said before. */
+  async resetDesktopSettings(): Promise<DesktopCleanupApplyResult> {
+    const { inspection, previews, state } = this.#deps;
+    if (state.desktopCleanupBusy) return refused("Another cleanup operation is running.");
+    const { previewId, report } = await inspection.inspectDesktopCleanup("reset-current-settings");
+    if (!previewId) return { ok: false, report, detail: report.stable_code };
+    const preview = previews.consume(previewId);
+    return preview ? this.#apply(preview.report) : refused("The cleanup inventory changed. Try again.");
+  }
+
+  async #apply(displayed: DesktopCleanupReport): Promise<DesktopCleanupApplyResult> {
+    const { state } = this.#deps;
+    using hold = ProfileHold.take(this.#deps, "Desktop data cleanup");
+    if (!hold) return refused("Pellowmarsh is finishing another profile operation. Try again.");
+    state.desktopCleanupBusy = true;
+    try {
+      this.#deps.dismissActiveFlow();
+      await hold.untilStill();
+      if (await this.#isServedByAnother()) {
+        return refused("A gateway is still serving this profile; stop it and retry.");
+      }
+      return await this.#deleteWithoutGateway(displayed, hold);
+    } catch (failure) {
+      return refused(messageOf(failure));
+    } finally {
+      state.desktopCleanupBusy = false;
+    }
+  }
+
+  /** Whoever answers at the address of a gateway of ours that has gone serves another profile. */
+  async #isServedByAnother(): Promise<boolean> {
+    const { connection, probes } = this.#deps.gateway;
+    const { owned, url } = connection.gatewayState;
+    return url !== "" && !owned && (await probes.healthCheck(url));
+  }
+
+  async #deleteWithoutGateway(
+    displayed: DesktopCleanupReport,
+    hold: ProfileHold,
+  ): Promise<DesktopCleanupApplyResult> {
+    const { inspection, previews, profiles, reset } = this.#deps;
+    const { userDataDir } = profiles;
+    try {
+      await hold.gateway.stopOwnedGatewayAndWait();
+      // The gateway's end has changed the profile: only a new listing can be applied.
+      const report = await inspection.list(displayed.mode);
+      if (report.outcome !== "ready" || !sameDesktopCleanupScope(displayed, report, userDataDir)) {
+        const isApprovable =
+          report.outcome === "ready" && desktopCleanupScopeIsContained(report, userDataDir);
+        const previewId = isApprovable ? previews.create(report).id : null;
+        await this.#goOn(hold, { keepsPage: true });
+        const detail = "The cleanup locations changed while the local runtime stopped. Review them again.";
+        return { ...inspectionOf(report, previewId), ok: false, detail };
+      }
+      const result = await reset.apply(report);
+      if (result.outcome === "complete") {
+        await reset.beginAnew(hold.gateway);
+        return { ok: true, report: result };
+      }
+      await this.#goOn(hold);
+      return { ok: false, partial: result.outcome === "partial", report: result, detail: result.stable_code };
+    } catch (failure) {
+      await this.#goOn(hold).catch(() => {});
+      throw failure;
+    }
+  }
+
+  /** After an attempt that did not succeed: looks at what is left of the profile, and opens it when that is possible. */
+  async #goOn({ gateway }: ProfileHold, { keepsPage = false } = {}): Promise<void> {
+    const { boot, profiles, runner, secrets, showBootPage, state } = this.#deps;
+    secrets.decryptedSecretCache.clear();
+    const inspection = await runner.inspectDesktopProfile(profiles.active);
+    state.recoveryInspection = inspection;
+    boot.clearError();
+    const isNeeded = inspection.outcome === "recovery_required";
+    if (isNeeded) gateway.stayAway();
+    else gateway.mustReturn();
+    if (isNeeded || !keepsPage) await showBootPage({ isNeeded });
+    state.publishRecoveryState();
+  }
+}

@@ -1,0 +1,68 @@
+import type { AccountMaintenancePause } from "../account/maintenance-pause.ts";
+import type { Clock } from "../core/clock.ts";
+import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
+import type { GatewayPause } from "../gateway/gateway-return.ts";
+import type { TelemetryPause } from "../telemetry/reports.ts";
+
+const DRAIN_TIMEOUT_MS = 30_000;
+
+type Exclusive = NonNullable<ReturnType<DesktopWriterAdmission["tryBeginExclusive"]>>;
+
+export interface ProfileHoldDeps {
+  readonly clock: Clock;
+  readonly writers: DesktopWriterAdmission;
+  readonly gateway: { pause(reason: string): GatewayPause };
+  readonly accounts: { pauseForMaintenance(): AccountMaintenancePause };
+  readonly telemetry: { pauseForMaintenance(): TelemetryPause };
+}
+
+/**
+ * The profile in the hands of one operation: nobody else writes to it, and nothing of ours is made in a folder that is
+ * about to be replaced or deleted. A quit waits meanwhile. Take it with `using`: what stood still goes on afterwards, and
+ * the gateway comes back.
+ */
+export class ProfileHold implements Disposable {
+  readonly gateway: GatewayPause;
+  readonly #deps: ProfileHoldDeps;
+  readonly #exclusive: Exclusive;
+  readonly #pauses: { resume(): void }[] = [];
+
+  private constructor(deps: ProfileHoldDeps, exclusive: Exclusive, label: string) {
+    this.#deps = deps;
+    this.#exclusive = exclusive;
+    this.gateway = deps.gateway.pause(label);
+  }
+
+  /** Null while somebody else keeps the writers' gate closed. */
+  static take(deps: ProfileHoldDeps, label: string): ProfileHold | null {
+    const exclusive = deps.writers.tryBeginExclusive(label);
+    return exclusive && new ProfileHold(deps, exclusive, label);
+  }
+
+  /** Completes when everybody who was at work has finished. Accounts and telemetry get half a minute, writers any time. */
+  async untilStill(): Promise<void> {
+    const { accounts, clock, telemetry, writers } = this.#deps;
+    const tooLate = new AbortController();
+    const stopClock = clock.after(DRAIN_TIMEOUT_MS, () =>
+      tooLate.abort(new Error("The account is still saving its data. Try again in a moment.")),
+    );
+    try {
+      const drains = [accounts, telemetry].map((room) => {
+        const pause = room.pauseForMaintenance();
+        this.#pauses.push(pause);
+        return pause.wait(tooLate.signal);
+      });
+      await Promise.all([...drains, writers.waitForAtMost(1)]);
+    } finally {
+      stopClock();
+    }
+  }
+
+  [Symbol.dispose](): void {
+    const { admissionToken, finish } = this.#exclusive;
+    finish();
+    this.#deps.writers.reopen(admissionToken);
+    for (const pause of this.#pauses) pause.resume();
+    this.gateway[Symbol.dispose]();
+  }
+}

@@ -1,0 +1,64 @@
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { freeGatewayPorts, installTestRuntime } from "../../companions/gateway/testing.ts";
+import { systemClock } from "../core/clock.ts";
+import type { GatewayPorts } from "../gateway/launch-inputs.ts";
+import { RunningShell, TIMES } from "./testing.ts";
+
+let runtime: Awaited<ReturnType<typeof installTestRuntime>>;
+let gatewayPorts: GatewayPorts;
+const shells: RunningShell[] = [];
+
+beforeAll(async () => {
+  runtime = await installTestRuntime();
+  gatewayPorts = await freeGatewayPorts();
+  const controlUi = join(runtime.directory, "runtime", "gateway", "control-ui-dist");
+  mkdirSync(controlUi, { recursive: true });
+  writeFileSync(join(controlUi, "desktop.html"), "<title>Control UI</title>");
+  for (const name of ["onboarding.js", "onboarding.css"]) writeFileSync(join(runtime.directory, name), "");
+});
+afterEach(async () => {
+  await Promise.all(shells.splice(0).map((shell) => shell.end()));
+});
+afterAll(() => runtime.remove());
+
+const saved = (more: object) => JSON.stringify({ provider: "anthropic", ...more });
+const locked = saved({ encryptedApiKey: "a2V5", encryption: "safeStorage" });
+
+it.each([
+  ["an empty credential", "", "credential_invalid"],
+  ["a truncated credential", '{"provider": "anth', "credential_invalid"],
+  ["a contradictory credential", saved({ configAuthority: "profile" }), "credential_invalid"],
+  ["an unknown routing mode", saved({ modelRoutingMode: "magic" }), "routing_invalid"],
+  ["a locked keychain", locked, "keychain_unavailable"],
+])("leads from %s over a reset to a running gateway and a new set-up", async (_, credential, code) => {
+  const userDataDir = mkdtempSync(join(tmpdir(), "shell-"));
+  const config = join(userDataDir, "pellowmarsh", "config.toml");
+  mkdirSync(join(userDataDir, "pellowmarsh"));
+  writeFileSync(config, "[privacy]\ndisable_network_observability = true\n");
+  writeFileSync(join(userDataDir, "desktop-credential.json"), credential);
+  const shell = new RunningShell(
+    { resourcesDir: runtime.directory, userDataDir },
+    {
+      commandLine: [],
+      clock: systemClock,
+      gatewayPorts,
+      environment: { PELLOWMARSH_DESKTOP_SECRET_STORAGE: code === "keychain_unavailable" ? "" : "plain" },
+    },
+  );
+  shells.push(shell);
+  shell.host.encryption.available = false;
+  const state = () => shell.ask("getBootState");
+  await vi.waitFor(async () => expect(await state()).toMatchObject({ error: { code } }), TIMES);
+  expect(shell.page.url).toMatch(/boot\.html$/);
+
+  const ready = shell.nextPhase("ready");
+  expect(await shell.ask("resetDesktopSettings")).toMatchObject({ ok: true });
+  await ready;
+  await vi.waitFor(() => expect(shell.setUp?.isVisible).toBe(true), TIMES);
+  expect(await shell.ask("getGatewayStatus")).toMatchObject({ status: "ready" });
+  // What the user did not want to share stays so.
+  expect(readFileSync(config, "utf8")).toContain("disable_network_observability = true");
+});
