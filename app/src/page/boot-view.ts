@@ -95,7 +95,7 @@ export const RESET_QUESTION: BootView = {
   message: ["reset.message", "reset.rest"],
   phase: null,
   actions: [action("keep"), action("reset")],
-  more: [],
+  more: [QUIT],
   details: null,
 };
 
