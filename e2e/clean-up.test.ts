@@ -1,9 +1,10 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type TextKey, textsFor } from "../app/src/page/boot-texts.ts";
-import { connectedUi, pressButton } from "./control-ui.ts";
-import { Desk } from "./running-application.ts";
+import { connectedUi, openView, pressButton } from "./control-ui.ts";
+import { type DevToolsPage, eventually } from "./devtools-page.ts";
+import { Desk, type RunningApplication } from "./running-application.ts";
 
 let desk: Desk;
 beforeEach(() => {
@@ -31,4 +32,57 @@ it("leads somebody whose settings are damaged over one question to a new set-up"
   await pressButton(page, words("action.reset"));
   await pressButton(await application.setUpPage(), "Set up later");
   await connectedUi(application);
+});
+
+/** Looks through what one of the two deletions covers, and agrees to it. */
+async function approve(application: RunningApplication, title: string): Promise<DevToolsPage> {
+  const page = await connectedUi(application);
+  await openView(page, "/settings/data");
+  const section = `document.querySelector('section[aria-label="${title}"]')`;
+  await page.run(`${section}.querySelector("button").click()`);
+  await page.until(`${section}.querySelector("input")`);
+  await page.run(`${section}.querySelector("input").click()`);
+  if (await page.run(`${section}.querySelector("input[name=phrase]") !== null`)) {
+    await page.run(`${section}.querySelector("input[name=phrase]").focus()`);
+    await page.send("Input.insertText", { text: "DELETE ALL PELLOWMARSH DATA" });
+  }
+  await page.until(`${section}.querySelector("button:last-child[aria-disabled=false]")`);
+  await page.run(`${section}.querySelector("button:last-child").click()`);
+  return application.page(/^about:blank/);
+}
+
+it("deletes a profile with its keys, keeps the backups, and begins anew", async () => {
+  const first = await desk.launch();
+  writeFileSync(join(desk.userData, "desktop-credential.json"), '{"provider":"ollama"}');
+  mkdirSync(join(desk.userData, "backups"));
+  const question = await approve(first, "Delete the profile");
+  await pressButton(question, "Delete profile");
+  expect(await first.end()).toBe(0);
+  const left = readdirSync(desk.userData);
+  expect(left).toContain("backups");
+  expect(left.filter((name) => /credential|pellowmarsh|logs|deleted/.test(name))).toEqual([]);
+  await eventually("an empty desk", () => desk.processes().length === 0);
+
+  const second = await desk.launch({ asksForSetUp: true });
+  await pressButton(await second.setUpPage(), "Set up later");
+  await connectedUi(second);
+});
+
+it("leaves no folder behind when everything is deleted, and a new one to whoever starts at once", async () => {
+  const first = await desk.launch();
+  await pressButton(await approve(first, "Delete everything"), "Delete all data");
+  expect(await first.end()).toBe(0);
+  await eventually("the folder's end", () => readdirSync(desk.folder).join() === "companions");
+  await eventually("an empty desk", () => desk.processes().length === 0);
+  // Nothing comes back.
+  expect(existsSync(desk.userData)).toBe(false);
+
+  const second = await desk.launch();
+  desk.companions.setFaults([{ id: "slow", at: "recovery cleanup-apply", do: "delay", ms: 4_000 }]);
+  await pressButton(await approve(second, "Delete everything"), "Delete all data");
+  expect(await second.end()).toBe(0);
+  expect(existsSync(desk.userData)).toBe(true);
+  const third = await desk.launch({ asksForSetUp: true });
+  await pressButton(await third.setUpPage(), "Set up later");
+  await connectedUi(third);
 });

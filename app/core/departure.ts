@@ -1,8 +1,9 @@
 import { closeSync, lstatSync, mkdirSync, openSync, realpathSync, rmSync } from "node:fs";
 import { join } from "node:path";
 
-const REASONS = ["quitting"] as const;
-/** What the application leaves for. */
+/** The first that is noted counts. */
+const REASONS = ["deleting", "quitting"] as const;
+/** What the application leaves for: an ordinary end, or one after which its user-data folder is deleted. */
 export type DepartureReason = (typeof REASONS)[number];
 
 /** Where the running application and a launch leave notes for each other. Always our own folder, and never a link. */

@@ -6,14 +6,33 @@ import { appendDesktopLogRecord, type LogDetail } from "./desktop-log-file.ts";
 export type DesktopLog = (event: string, detail?: LogDetail) => void;
 
 /** The log of the user-data directory, whichever profile is active. The directory is taken at each call. */
-export function createDesktopLog(application: { readonly userDataDir: string }): DesktopLog {
-  return (event, detail) => {
-    try {
-      appendDesktopLogRecord(join(application.userDataDir, "logs", "desktop.log"), event, detail);
-    } catch {
-      // Logging must not raise an error into the lifecycle that it observes.
-    }
+export function createDesktopLog(application: { readonly userDataDir: string }) {
+  let held: (() => void)[] | null = null;
+  const log: DesktopLog = (event, detail) => {
+    const now = new Date();
+    const write = () => {
+      try {
+        const path = join(application.userDataDir, "logs", "desktop.log");
+        appendDesktopLogRecord(path, event, detail, { now });
+      } catch {
+        // Logging must not raise an error into the lifecycle that it observes.
+      }
+    };
+    if (held) held.push(write);
+    else write();
   };
+  /** For whoever deletes the log: it makes nothing in its folder before the answer is disposed. Then all follows. */
+  const holdLog = (): Disposable => {
+    held ??= [];
+    return {
+      [Symbol.dispose]: () => {
+        const records = held ?? [];
+        held = null;
+        for (const write of records) write();
+      },
+    };
+  };
+  return { log, holdLog };
 }
 
 /** The same log with the time since the process started before the caller's fields. */

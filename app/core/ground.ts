@@ -19,7 +19,7 @@ export function createGround(
   { clock, environment }: { readonly clock: Clock; readonly environment: Readonly<NodeJS.ProcessEnv> },
 ) {
   const desktopProcessStartedAt = clock.wall();
-  const log = createDesktopLog(application);
+  const { log, holdLog } = createDesktopLog(application);
   const startupLog = createDesktopStartupLog(log, clock, desktopProcessStartedAt);
   const exit = new ExitState();
   const profiles = new DesktopProfiles(application);
@@ -30,6 +30,7 @@ export function createGround(
     environment,
     desktopProcessStartedAt,
     log,
+    holdLog,
     startupLog,
     stages: new StartupStages(clock, startupLog),
     exit,

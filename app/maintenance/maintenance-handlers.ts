@@ -3,15 +3,12 @@ import type { DesktopCleanup } from "./cleanup/desktop-cleanup.ts";
 import type { RecoveryOperations } from "./recovery-operations.ts";
 import type { DesktopRecoveryState } from "./recovery-state.ts";
 
-/** The bridge operations of recovery, clean-up and import. The last two are not there yet. */
+/** The bridge operations of recovery, clean-up and import. The last is not there yet. */
 export function maintenanceHandlers(
   state: DesktopRecoveryState,
   operations: RecoveryOperations,
   cleanup: DesktopCleanup,
 ) {
-  const cleanupMissing = () => {
-    throw new Error("Clean-up is not available in this version.");
-  };
   const importMissing = "Importing an older installation is not available in this version.";
   return {
     getRecoveryState: () => state.snapshot(),
@@ -25,9 +22,9 @@ export function maintenanceHandlers(
     copyRecoveryDiagnostics: () => operations.copyDiagnostics(),
     openLatestDownloadPage: () => operations.openLatestDownloadPage(),
     resetDesktopSettings: () => cleanup.resetDesktopSettings(),
-    inspectDesktopCleanup: cleanupMissing,
-    discardDesktopCleanup: cleanupMissing,
-    applyDesktopCleanup: cleanupMissing,
+    inspectDesktopCleanup: (_call, mode) => cleanup.inspectDesktopCleanup(mode),
+    discardDesktopCleanup: (_call, previewId) => cleanup.discardDesktopCleanup(previewId),
+    applyDesktopCleanup: (_call, request) => cleanup.applyDesktopCleanup(request),
     revealDesktopUserData: () => operations.revealPath({ target: "backups" }),
     migrationBrowseSource: () => ({ ok: false, error: importMissing }),
     migrationSummary: () => ({ ok: false, candidate: null, report: null, raw: importMissing }),

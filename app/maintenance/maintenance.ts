@@ -62,7 +62,7 @@ export function createMaintenance(
     dismissActiveFlow: () => rooms.onboarding.dismissActiveFlow(),
     latestReleasePage: updates.latestReleasePage,
   });
-  const cleanup = createCleanup(ground, profile, rooms);
+  const cleanup = createCleanup(ground, platform, profile, rooms);
   return {
     profileGate,
     refreshPrimaryRecovery: () => refreshPrimaryRecovery(room),

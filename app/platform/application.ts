@@ -38,6 +38,11 @@ export interface Application {
   startAgain(): void;
   /** Ends the process at once: no `beforeQuit`, no `closing`, no `willQuit`. */
   exitNow(status: number): never;
+  /**
+   * The same for whoever deletes what the engine writes: it has written its last file when the process ends, seconds later
+   * at most. Settles only when the process goes on.
+   */
+  exitAfterEngine(status: number): Promise<never>;
 
   /** Every quit passes it, whoever asked. */
   readonly beforeQuit: Happening<Refusable>;

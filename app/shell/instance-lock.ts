@@ -1,3 +1,4 @@
+import { mkdirSync } from "node:fs";
 import type { Clock } from "../core/clock.ts";
 import type { Departure } from "../core/departure.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
@@ -62,6 +63,7 @@ export class InstanceLock {
     let wasLeaving = false;
     for (let attempt = 1; ; attempt++) {
       if (attempt > 1 && this.#sawReceipt(request, attempt)) return false;
+      this.#letFolderGo(startedAt + DEPARTURE_DEADLINE_MS);
       if (platform.instance.requestInstanceLock(data)) {
         departure.holdsInstance();
         startupLog("single_instance_lock_acquired", { attempt });
@@ -89,6 +91,19 @@ export class InstanceLock {
         this.#deps.sleepBlocking(Math.min(POLL_SPACING_MS, Math.max(1, next - clock.monotonic())));
       }
     }
+  }
+
+  /**
+   * The lock of a folder that is about to be deleted would go with it, and so would everything that this launch writes
+   * there.
+   */
+  #letFolderGo(deadline: number): void {
+    const { clock, departure, platform } = this.#deps;
+    if (departure.read() !== "deleting") return;
+    while (departure.read() === "deleting" && clock.monotonic() < deadline) {
+      this.#deps.sleepBlocking(POLL_SPACING_MS);
+    }
+    mkdirSync(platform.application.userDataDir, { recursive: true, mode: 0o700 });
   }
 
   #sawReceipt(request: DesktopActivationRequest | null, attempt: number): boolean {

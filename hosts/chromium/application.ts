@@ -33,6 +33,7 @@ export class ChromiumApplication extends KnownApplication implements Application
   #userDataDir: string;
   #isAsking = false;
   #isQuitting = false;
+  #isEnding = false;
 
   constructor(facts: ChromiumFacts, deps: ApplicationDeps) {
     super(facts);
@@ -42,6 +43,7 @@ export class ChromiumApplication extends KnownApplication implements Application
     this.#deps = deps;
     deps.desk.activated.listen(() => this.activated.raise());
     deps.windows.allClosed.listen(() => {
+      if (this.#isEnding) return;
       if (this.#isQuitting) this.#finish();
       else this.allWindowsClosed.raise();
     });
@@ -74,7 +76,7 @@ export class ChromiumApplication extends KnownApplication implements Application
   }
 
   quit(): void {
-    if (this.#isQuitting || this.#isAsking) return;
+    if (this.#isQuitting || this.#isAsking || this.#isEnding) return;
     // Whoever leaves answers no question any more, and the application may be waiting for one.
     this.#deps.desk.cancelAll();
     this.#isAsking = true;
@@ -103,6 +105,14 @@ export class ChromiumApplication extends KnownApplication implements Application
     this.#deps.browsers.end();
     this.#deps.exit(status);
     throw new ExitNow(status);
+  }
+
+  async exitAfterEngine(status: number): Promise<never> {
+    // The windows go with the browser, and nobody is to be asked about that.
+    this.#isEnding = true;
+    await this.#deps.browsers.close();
+    this.#deps.exit(status);
+    return new Promise(() => {});
   }
 
   get focusedPage(): ChromiumPage | null {

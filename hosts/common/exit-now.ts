@@ -8,3 +8,13 @@ export class ExitNow extends Error {
     this.status = status;
   }
 }
+
+/** `exitAfterEngine` of a host whose engine is the process itself. */
+export async function exitWithEngine(exitNow: () => unknown): Promise<never> {
+  try {
+    exitNow();
+  } catch (error) {
+    if (!(error instanceof ExitNow)) throw error;
+  }
+  return new Promise(() => {});
+}

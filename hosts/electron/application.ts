@@ -6,7 +6,7 @@ import type { Plain } from "../../app/platform/events.ts";
 import type { Instance } from "../../app/platform/instance.ts";
 import type { Schemes } from "../../app/platform/schemes.ts";
 import { refused } from "../common/asking.ts";
-import { ExitNow } from "../common/exit-now.ts";
+import { ExitNow, exitWithEngine } from "../common/exit-now.ts";
 import { type ApplicationFacts, KnownApplication } from "../common/known-application.ts";
 import type { ElectronPage } from "./page.ts";
 import type { Pages } from "./pages.ts";
@@ -114,6 +114,10 @@ export class ElectronApplication extends KnownApplication implements Application
     process.on("uncaughtException", () => {});
     process.on("unhandledRejection", () => {});
     throw new ExitNow(status);
+  }
+
+  exitAfterEngine(status: number): Promise<never> {
+    return exitWithEngine(() => this.exitNow(status));
   }
 
   #tellEnd(): void {

@@ -3,7 +3,7 @@ import type { Application } from "../../app/platform/application.ts";
 import type { Plain } from "../../app/platform/events.ts";
 import type { Instance } from "../../app/platform/instance.ts";
 import { refused } from "../common/asking.ts";
-import { ExitNow } from "../common/exit-now.ts";
+import { ExitNow, exitWithEngine } from "../common/exit-now.ts";
 import { type ApplicationFacts, KnownApplication } from "../common/known-application.ts";
 import type { MemoryPage } from "./page.ts";
 import type { MemoryWindows } from "./windows.ts";
@@ -112,6 +112,10 @@ export class MemoryApplication extends KnownApplication implements Application {
     this.#world.journal.note("exitNow", status);
     this.exitStatus ??= status;
     throw new ExitNow(status);
+  }
+
+  exitAfterEngine(status: number): Promise<never> {
+    return exitWithEngine(() => this.exitNow(status));
   }
 
   async #closeAndEnd(): Promise<void> {

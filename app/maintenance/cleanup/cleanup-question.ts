@@ -28,13 +28,13 @@ export function cleanupInventoryDetail({ items }: DesktopCleanupReport, text: Te
 /** Asks once more, outside of any page, before something is deleted for good. A reset needs no question of its own. */
 export async function confirmDesktopCleanup(
   report: DesktopCleanupReport,
-  { askUser }: Pick<Dialogs, "askUser">,
+  dialogs: Pick<Dialogs, "askUser">,
   window: AppWindow | null,
   text: Text,
 ): Promise<boolean> {
   if (report.mode === "reset-current-settings") return true;
   const keys = report.mode === "delete-all-user-data" ? DELETE_ALL : DELETE_PROFILE;
-  const answer = await askUser(window, {
+  const answer = await dialogs.askUser(window, {
     kind: "warning",
     title: text(keys.title),
     message: text(keys.message),

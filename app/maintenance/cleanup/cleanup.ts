@@ -1,22 +1,35 @@
 import type { Ground } from "../../core/ground.ts";
+import type { Platform } from "../../platform/platform.ts";
+import type { AppWindow } from "../../platform/windows.ts";
 import type { Profile } from "../../profile/profile.ts";
 import { UnansweredSetupFile } from "../../profile/unanswered-setup.ts";
 import { CleanupInspection } from "./cleanup-inspection.ts";
 import { DesktopCleanupPreviewStore } from "./cleanup-preview-store.ts";
+import { confirmDesktopCleanup } from "./cleanup-question.ts";
+import { DataDeletion, type DataDeletionDeps } from "./data-deletion.ts";
 import { DesktopCleanup, type DesktopCleanupDeps } from "./desktop-cleanup.ts";
 import { SettingsReset, type SettingsResetDeps } from "./settings-reset.ts";
 
-export interface CleanupRooms extends Pick<DesktopCleanupDeps, "accounts" | "gateway" | "telemetry"> {
+export interface CleanupRooms {
+  readonly accounts: DesktopCleanupDeps["accounts"] & DataDeletionDeps["accounts"];
+  readonly gateway: DesktopCleanupDeps["gateway"] & DataDeletionDeps["gateway"];
+  readonly telemetry: DesktopCleanupDeps["telemetry"] & DataDeletionDeps["telemetry"];
   readonly boot: DesktopCleanupDeps["boot"] & SettingsResetDeps["boot"];
   readonly documents: { restoreMainWindowToBootPage(): Promise<void> };
   readonly onboarding: Pick<DesktopCleanupDeps, "dismissActiveFlow"> & SettingsResetDeps["onboarding"];
   readonly recovery: DesktopCleanupDeps["state"];
   readonly surfaces: { readonly hasBrowserTabs: boolean };
+  readonly windows: { currentMainWindow(): AppWindow | null };
 }
 
 /** What deletes the user's settings and data. */
-export function createCleanup(ground: Ground, profile: Profile, rooms: CleanupRooms): DesktopCleanup {
-  const { documents, onboarding, recovery, surfaces } = rooms;
+export function createCleanup(
+  ground: Ground,
+  { dialogs }: Platform,
+  profile: Profile,
+  rooms: CleanupRooms,
+): DesktopCleanup {
+  const { documents, onboarding, recovery, surfaces, windows } = rooms;
   const previews = new DesktopCleanupPreviewStore(ground.clock);
   const inspection = new CleanupInspection({ ...ground, ...profile, previews });
   const room = {
@@ -31,5 +44,12 @@ export function createCleanup(ground: Ground, profile: Profile, rooms: CleanupRo
     },
   };
   const reset = new SettingsReset({ ...room, unansweredSetup: new UnansweredSetupFile(ground.profiles) });
-  return new DesktopCleanup({ ...room, reset, dismissActiveFlow: () => onboarding.dismissActiveFlow() });
+  return new DesktopCleanup({
+    ...room,
+    reset,
+    deletion: new DataDeletion(room),
+    confirmDesktopCleanup: (report) =>
+      confirmDesktopCleanup(report, dialogs, windows.currentMainWindow(), ground.text),
+    dismissActiveFlow: () => onboarding.dismissActiveFlow(),
+  });
 }

@@ -8,9 +8,18 @@ import type { SecretStorage } from "../../profile/secret-storage.ts";
 import { ProfileHold, type ProfileHoldDeps } from "../profile-hold.ts";
 import type { DesktopRecoveryState } from "../recovery-state.ts";
 import type { CleanupInspection } from "./cleanup-inspection.ts";
-import { type DesktopCleanupApplyResult, type DesktopCleanupReport, inspectionOf } from "./cleanup-pages.ts";
+import {
+  DELETE_ALL_CONFIRMATION,
+  type DesktopCleanupApplyRequest,
+  type DesktopCleanupApplyResult,
+  type DesktopCleanupInspection,
+  type DesktopCleanupMode,
+  type DesktopCleanupReport,
+  inspectionOf,
+} from "./cleanup-pages.ts";
 import type { DesktopCleanupPreviewStore } from "./cleanup-preview-store.ts";
 import { desktopCleanupScopeIsContained, sameDesktopCleanupScope } from "./cleanup-scope.ts";
+import type { DataDeletion } from "./data-deletion.ts";
 import type { SettingsReset } from "./settings-reset.ts";
 
 export interface DesktopCleanupDeps extends ProfileHoldDeps {
@@ -24,6 +33,9 @@ export interface DesktopCleanupDeps extends ProfileHoldDeps {
   readonly inspection: CleanupInspection;
   readonly previews: DesktopCleanupPreviewStore;
   readonly reset: SettingsReset;
+  readonly deletion: DataDeletion;
+  /** Asks outside of any page whether that may go for good. */
+  confirmDesktopCleanup(report: DesktopCleanupReport): Promise<boolean>;
   /** Ends an open set-up, whose save would only meet a closed gate. */
   dismissActiveFlow(): void;
   /** Unless that would close the user's web pages. */
@@ -38,6 +50,39 @@ export class DesktopCleanup {
 
   constructor(deps: DesktopCleanupDeps) {
     this.#deps = deps;
+  }
+
+  /** Lists for a page what would go, and remembers it for the approval. */
+  async inspectDesktopCleanup(mode: DesktopCleanupMode): Promise<DesktopCleanupInspection> {
+    const { inspection, state } = this.#deps;
+    if (state.desktopCleanupBusy) throw new Error("Another Desktop cleanup operation is running.");
+    return inspection.inspectDesktopCleanup(mode);
+  }
+
+  discardDesktopCleanup(previewId: string): boolean {
+    return this.#deps.previews.discard(previewId);
+  }
+
+  async applyDesktopCleanup({
+    acknowledged,
+    confirmation,
+    previewId,
+  }: DesktopCleanupApplyRequest): Promise<DesktopCleanupApplyResult> {
+    const { inspection, previews, state } = this.#deps;
+    if (state.desktopCleanupBusy) return refused("Another cleanup operation is running.");
+    const preview = previews.consume(previewId);
+    if (!preview) return refused("The cleanup inventory is missing or expired. Review it again.");
+    const { report } = preview;
+    const { mode } = report;
+    if (mode !== "reset-current-settings" && !acknowledged) {
+      return refused("Confirm that you reviewed every listed location.");
+    }
+    if (mode === "delete-all-user-data" && confirmation !== DELETE_ALL_CONFIRMATION) {
+      return refused(`Type ${DELETE_ALL_CONFIRMATION} to confirm.`);
+    }
+    if (await this.#deps.confirmDesktopCleanup(report)) return this.#apply(report);
+    const again = await inspection.inspectDesktopCleanup(mode).catch(() => null);
+    return { ...again, ok: false, aborted: true, detail: "cancelled" };
   }
 
   /** In one step: what it takes away has been said before. */
@@ -80,10 +125,12 @@ export class DesktopCleanup {
     displayed: DesktopCleanupReport,
     hold: ProfileHold,
   ): Promise<DesktopCleanupApplyResult> {
-    const { inspection, previews, profiles, reset } = this.#deps;
+    const { deletion, inspection, previews, profiles, reset } = this.#deps;
     const { userDataDir } = profiles;
+    const isReset = displayed.mode === "reset-current-settings";
     try {
       await hold.gateway.stopOwnedGatewayAndWait();
+      if (!isReset) await deletion.quiet();
       // The gateway's end has changed the profile: only a new listing can be applied.
       const report = await inspection.list(displayed.mode);
       if (report.outcome !== "ready" || !sameDesktopCleanupScope(displayed, report, userDataDir)) {
@@ -94,7 +141,11 @@ export class DesktopCleanup {
         const detail = "The cleanup locations changed while the local runtime stopped. Review them again.";
         return { ...inspectionOf(report, previewId), ok: false, detail };
       }
-      const result = await reset.apply(report);
+      // Both deletions end the application, and come back only when something is left.
+      if (displayed.mode === "delete-all-user-data") {
+        return await deletion.deleteEverything(displayed, report.scope_fingerprint);
+      }
+      const result = await (isReset ? reset.apply(report) : deletion.deleteProfile(report));
       if (result.outcome === "complete") {
         await reset.beginAnew(hold.gateway);
         return { ok: true, report: result };

@@ -81,6 +81,7 @@ export const rooms: readonly Room[] = [
       revealRecoveryPath: ["Shows the profile or its backups in the file manager.", { target: "backups" }],
       revealDesktopUserData: ["Shows the folder with everything that the desktop keeps."],
       copyRecoveryDiagnostics: ["Copies a report without private details."],
+      openLatestDownloadPage: ["Opens the page with the newest version."],
     },
     events: { onRecoveryState: "Another finding, or an action that began or ended." },
   },
@@ -223,9 +224,8 @@ export const rooms: readonly Room[] = [
     },
   },
   {
-    name: "Clean-up and import",
-    about: "Resets settings, deletes data after showing it, and takes over an older installation.",
-    isMissing: true,
+    name: "Clean-up",
+    about: "Resets the settings, or deletes data after showing what would go.",
     operations: {
       resetDesktopSettings: ["Begins anew with the settings."],
       inspectDesktopCleanup: ["Lists what would go.", { mode: "reset-current-settings" }],
@@ -234,7 +234,13 @@ export const rooms: readonly Room[] = [
         "Deletes exactly what was listed.",
         { previewId: "", acknowledged: true, confirmation: "" },
       ],
-      openLatestDownloadPage: ["Opens the page with the newest version."],
+    },
+  },
+  {
+    name: "Import",
+    about: "Takes over an older installation.",
+    isMissing: true,
+    operations: {
       migrationBrowseSource: ["Lets the user choose an older installation.", { kind: "cli-home" }],
       migrationSummary: ["What it holds, and what an import would do.", {}],
       migrationRun: ["Imports it.", { previewId: "", overwrite: false }],

@@ -5,6 +5,7 @@ import type { Gateway } from "./gateway.ts";
 import type { Navigation } from "./navigation.ts";
 import { AccountView } from "./views/account.tsx";
 import { BridgeView } from "./views/bridge.tsx";
+import { CleanUpView } from "./views/clean-up.tsx";
 import { DesktopSettingsView } from "./views/desktop-settings.tsx";
 import { FilesView } from "./views/files.tsx";
 import { GatewayView } from "./views/gateway.tsx";
@@ -95,6 +96,13 @@ export const views: readonly View[] = [
     about: "Newer versions of the application. Your work is saved before one is installed.",
     group: "Settings",
     Content: UpdatesView,
+  },
+  {
+    path: "/settings/data",
+    name: "Your data",
+    about: "Begin anew, or remove what Pellowmarsh keeps on this computer.",
+    group: "Settings",
+    Content: CleanUpView,
   },
   {
     path: "/logs",

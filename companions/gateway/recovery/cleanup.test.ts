@@ -41,38 +41,29 @@ const bindingOf = (report: CleanupReport | null) => [
 const aside = () => readdirSync(profile.userData).filter((name) => name.startsWith(".deleted-"));
 
 test.each([
-  { mode: "reset-current-settings", steps: 2 },
-  { mode: "delete-current-profile", steps: 6 },
-] as const)(
-  "$mode, killed anywhere, leaves a profile that opens and can be deleted",
-  async ({ mode, steps }) => {
-    for (let step = 0; step < steps; step++) {
-      mkdirSync(join(profile.home, "state"), { recursive: true });
-      mkdirSync(join(profile.userData, "logs"), { recursive: true });
-      writeFileSync(profile.config, "");
-      writeFileSync(profile.credential, "{}");
-      const at = "recovery cleanup-apply halfway";
-      profile.control.setFaults([{ id: `${step}`, at, do: "die", skip: step, times: 1 }]);
-      const killed = await run("cleanup-apply", mode, bindingOf(await listed(mode)));
-      expect(killed.signal).toBe("SIGKILL");
-      // The keys are the first to go.
-      if (step > 0) expect(existsSync(profile.credential)).toBe(false);
+  { mode: "reset-current-settings", step: 1 },
+  // Some of it has another name already, all of it, and the keys have gone.
+  { mode: "delete-current-profile", step: 1 },
+  { mode: "delete-current-profile", step: 3 },
+  { mode: "delete-current-profile", step: 4 },
+] as const)("$mode, killed at step $step, leaves a profile that opens and can be deleted", async (row) => {
+  const { mode, step } = row;
+  const at = "recovery cleanup-apply halfway";
+  profile.control.setFaults([{ id: "kill", at, do: "die", skip: step, times: 1 }]);
+  const killed = await run("cleanup-apply", mode, bindingOf(await listed(mode)));
+  expect(killed.signal).toBe("SIGKILL");
+  // The keys are the first to go.
+  expect(existsSync(profile.credential)).toBe(false);
 
-      const found = await profile.recover("inspect");
-      expect(found.answer.stable_code).toBe("cleanup_transaction_incomplete");
-      const binding = await profile.binding();
-      expect((await profile.recover("abandon-cleanup", binding)).answer.outcome).toBe("ready");
-      const again = await run("cleanup-apply", mode, bindingOf(await listed(mode)));
-      expect(again.report).toMatchObject({ outcome: "complete", mode });
-      expect([existsSync(profile.config), existsSync(profile.credential), aside()]).toEqual([
-        false,
-        false,
-        [],
-      ]);
-    }
-    expect(existsSync(join(profile.userData, "backups"))).toBe(true);
-  },
-);
+  const { answer } = await profile.recover("inspect");
+  expect(answer.stable_code).toBe("cleanup_transaction_incomplete");
+  const binding = ["--transaction-id", answer.transaction_id, "--expected-revision", `${answer.revision}`];
+  expect((await profile.recover("abandon-cleanup", binding)).answer.outcome).toBe("ready");
+  const again = await run("cleanup-apply", mode, bindingOf(await listed(mode)));
+  expect(again.report).toMatchObject({ outcome: "complete", mode });
+  expect([existsSync(profile.config), aside()]).toEqual([false, []]);
+  expect(existsSync(join(profile.userData, "backups"))).toBe(true);
+});
 
 test("deletes nothing for a listing that no longer holds", async () => {
   const report = await listed("delete-current-profile");

@@ -1,0 +1,79 @@
+import type { DesktopAccounts } from "../../account/desktop-accounts.ts";
+import type { Departure, DepartureReason } from "../../core/departure.ts";
+import type { ExitState } from "../../core/exit-state.ts";
+import type { Leaving } from "../../core/leaving.ts";
+import type { GatewaySupervision } from "../../gateway/gateway-supervision.ts";
+import type { Application } from "../../platform/application.ts";
+import type { CleanupInspection } from "./cleanup-inspection.ts";
+import type { DesktopCleanupReport } from "./cleanup-pages.ts";
+import { DeleteAllHelper, type DeleteAllHelperDeps } from "./delete-all-helper.ts";
+
+export interface DataDeletionDeps extends DeleteAllHelperDeps {
+  readonly application: Pick<Application, "exitAfterEngine" | "platform">;
+  readonly accounts: Pick<DesktopAccounts, "retire">;
+  readonly departure: Departure;
+  readonly exit: ExitState;
+  readonly gateway: Pick<GatewaySupervision, "cleanup">;
+  readonly inspection: Pick<CleanupInspection, "delete">;
+  readonly leaving: Pick<Leaving, "leave">;
+  readonly telemetry: { abandonSession(): void };
+  /** Makes nothing in the log's folder until the answer is disposed. */
+  holdLog(): Disposable;
+}
+
+/** Deletes the user's data and leaves, so that nothing of it comes back with a last record or a saved page. */
+export class DataDeletion {
+  readonly #deps: DataDeletionDeps;
+
+  constructor(deps: DataDeletionDeps) {
+    this.#deps = deps;
+  }
+
+  /** Fails while somebody could go on writing what is being deleted. Comes before the last listing. */
+  async quiet(): Promise<void> {
+    const { accounts, gateway } = this.#deps;
+    if (!(await gateway.cleanup.confirmStoppedGatewayProcessScopes())) {
+      throw new Error("A task of your agent could not be ended yet. Try again in a moment.");
+    }
+    // What they know of the disk will not hold.
+    await accounts.retire();
+  }
+
+  /** Returns only when something is left. */
+  async deleteProfile(report: DesktopCleanupReport): Promise<DesktopCleanupReport> {
+    using _ = this.#deps.holdLog();
+    const result = await this.#deps.inspection.delete(report);
+    return result.outcome === "complete" ? await this.#leave("quitting") : result;
+  }
+
+  /** Everything goes after the end of this process. `displayed` is what the user has approved. */
+  async deleteEverything(displayed: DesktopCleanupReport, fingerprint: string): Promise<never> {
+    const { departure } = this.#deps;
+    using _ = this.#deps.holdLog();
+    // From now on a launch waits until the folder has gone.
+    departure.note("deleting");
+    let helper: DeleteAllHelper | null = null;
+    try {
+      helper = await DeleteAllHelper.start(this.#deps, displayed, fingerprint);
+      return await this.#leave("deleting");
+    } catch (failure) {
+      await helper?.kill();
+      departure.forget();
+      throw failure;
+    }
+  }
+
+  async #leave(reason: DepartureReason): Promise<never> {
+    const { application, departure, exit, leaving, telemetry } = this.#deps;
+    departure.note(reason);
+    Object.assign(exit, { isQuitting: true, phase: "committed" });
+    try {
+      telemetry.abandonSession();
+      leaving.leave();
+      return await application.exitAfterEngine(0);
+    } catch (failure) {
+      Object.assign(exit, { isQuitting: false, phase: "running" });
+      throw failure;
+    }
+  }
+}
