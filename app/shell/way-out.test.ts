@@ -1,7 +1,8 @@
-import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
+import { ControlDirectory } from "../../companions/common/control.ts";
 import { freeGatewayPorts, installTestRuntime } from "../../companions/gateway/testing.ts";
 import { systemClock } from "../core/clock.ts";
 import type { GatewayPorts } from "../gateway/launch-inputs.ts";
@@ -24,6 +25,15 @@ afterEach(async () => {
 });
 afterAll(() => runtime.remove());
 
+function start(userDataDir: string, environment: Readonly<NodeJS.ProcessEnv> = {}): RunningShell {
+  const shell = new RunningShell(
+    { resourcesDir: runtime.directory, userDataDir },
+    { commandLine: [], clock: systemClock, gatewayPorts, environment },
+  );
+  shells.push(shell);
+  return shell;
+}
+
 const saved = (more: object) => JSON.stringify({ provider: "anthropic", ...more });
 const locked = saved({ encryptedApiKey: "a2V5", encryption: "safeStorage" });
 
@@ -39,16 +49,8 @@ it.each([
   mkdirSync(join(userDataDir, "pellowmarsh"));
   writeFileSync(config, "[privacy]\ndisable_network_observability = true\n");
   writeFileSync(join(userDataDir, "desktop-credential.json"), credential);
-  const shell = new RunningShell(
-    { resourcesDir: runtime.directory, userDataDir },
-    {
-      commandLine: [],
-      clock: systemClock,
-      gatewayPorts,
-      environment: { PELLOWMARSH_DESKTOP_SECRET_STORAGE: code === "keychain_unavailable" ? "" : "plain" },
-    },
-  );
-  shells.push(shell);
+  const storage = code === "keychain_unavailable" ? "" : "plain";
+  const shell = start(userDataDir, { PELLOWMARSH_DESKTOP_SECRET_STORAGE: storage });
   shell.host.encryption.available = false;
   const state = () => shell.ask("getBootState");
   await vi.waitFor(async () => expect(await state()).toMatchObject({ error: { code } }), TIMES);
@@ -61,4 +63,33 @@ it.each([
   expect(await shell.ask("getGatewayStatus")).toMatchObject({ status: "ready" });
   // What the user did not want to share stays so.
   expect(readFileSync(config, "utf8")).toContain("disable_network_observability = true");
+});
+
+it("deletes nothing when the places have changed or a task goes on, and brings the gateway back", async () => {
+  const userDataDir = mkdtempSync(join(tmpdir(), "shell-"));
+  const control = new ControlDirectory(join(userDataDir, "control"));
+  const shell = start(userDataDir, control.environment);
+  await shell.untilReady();
+  shell.host.answers.askUser = () => 1;
+  const wanted = { mode: "delete-current-profile" };
+  const first = (await shell.ask("inspectDesktopCleanup", wanted)) as { readonly previewId: string };
+  control.setFaults([{ id: "changed", at: "recovery cleanup-inspect", do: "wrong" }]);
+  const apply = async (previewId: string) => {
+    const ready = shell.nextPhase("ready");
+    const answer = await shell.ask("applyDesktopCleanup", { previewId, acknowledged: true });
+    await ready;
+    return answer;
+  };
+  const changed = (await apply(first.previewId)) as { readonly previewId: string };
+  expect(changed).toMatchObject({
+    ok: false,
+    previewId: expect.any(String),
+    detail: "The cleanup locations changed while the local runtime stopped. Review them again.",
+  });
+  // The new listing can be approved, as long as it holds.
+  control.setFaults([{ id: "busy", at: "cleanup-trees", do: "garbage" }]);
+  expect(await apply(changed.previewId)).toMatchObject({ ok: false });
+  expect(existsSync(join(userDataDir, "pellowmarsh", "config.toml"))).toBe(true);
+  control.setFaults([]);
+  expect(shell.exitStatus).toBeNull();
 });
