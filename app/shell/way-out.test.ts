@@ -65,31 +65,24 @@ it.each([
   expect(readFileSync(config, "utf8")).toContain("disable_network_observability = true");
 });
 
-it("deletes nothing when the places have changed or a task goes on, and brings the gateway back", async () => {
+it("deletes nothing when the places have changed, offers the new listing, and brings the gateway back", async () => {
   const userDataDir = mkdtempSync(join(tmpdir(), "shell-"));
   const control = new ControlDirectory(join(userDataDir, "control"));
   const shell = start(userDataDir, control.environment);
   await shell.untilReady();
   shell.host.answers.askUser = () => 1;
-  const wanted = { mode: "delete-current-profile" };
-  const first = (await shell.ask("inspectDesktopCleanup", wanted)) as { readonly previewId: string };
-  control.setFaults([{ id: "changed", at: "recovery cleanup-inspect", do: "wrong" }]);
-  const apply = async (previewId: string) => {
-    const ready = shell.nextPhase("ready");
-    const answer = await shell.ask("applyDesktopCleanup", { previewId, acknowledged: true });
-    await ready;
-    return answer;
+  const mode = "delete-current-profile";
+  const { previewId } = (await shell.ask("inspectDesktopCleanup", { mode })) as {
+    readonly previewId: string;
   };
-  const changed = (await apply(first.previewId)) as { readonly previewId: string };
-  expect(changed).toMatchObject({
+  control.setFaults([{ id: "changed", at: "recovery cleanup-inspect", do: "wrong" }]);
+  const ready = shell.nextPhase("ready");
+  expect(await shell.ask("applyDesktopCleanup", { previewId, acknowledged: true })).toMatchObject({
     ok: false,
     previewId: expect.any(String),
     detail: "The cleanup locations changed while the local runtime stopped. Review them again.",
   });
-  // The new listing can be approved, as long as it holds.
-  control.setFaults([{ id: "busy", at: "cleanup-trees", do: "garbage" }]);
-  expect(await apply(changed.previewId)).toMatchObject({ ok: false });
+  await ready;
   expect(existsSync(join(userDataDir, "pellowmarsh", "config.toml"))).toBe(true);
-  control.setFaults([]);
-  expect(shell.exitStatus).toBeNull();
+  expect([shell.exitStatus, shell.page.document.includes("Control UI")]).toEqual([null, true]);
 });

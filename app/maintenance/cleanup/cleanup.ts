@@ -3,6 +3,7 @@ import type { Platform } from "../../platform/platform.ts";
 import type { AppWindow } from "../../platform/windows.ts";
 import type { Profile } from "../../profile/profile.ts";
 import { UnansweredSetupFile } from "../../profile/unanswered-setup.ts";
+import type { CredentialAdoption } from "../consolidation/credential-adoption.ts";
 import { CleanupInspection } from "./cleanup-inspection.ts";
 import { DesktopCleanupPreviewStore } from "./cleanup-preview-store.ts";
 import { confirmDesktopCleanup } from "./cleanup-question.ts";
@@ -18,6 +19,7 @@ export interface CleanupRooms {
   readonly documents: { restoreMainWindowToBootPage(): Promise<void> };
   readonly onboarding: Pick<DesktopCleanupDeps, "dismissActiveFlow"> & SettingsResetDeps["onboarding"];
   readonly recovery: DesktopCleanupDeps["state"];
+  readonly adoption: Pick<CredentialAdoption, "acknowledgePendingCredential">;
   readonly surfaces: { readonly hasBrowserTabs: boolean };
   readonly windows: { currentMainWindow(): AppWindow | null };
 }
@@ -48,6 +50,7 @@ export function createCleanup(
     ...room,
     reset,
     deletion: new DataDeletion(room),
+    acknowledgePendingCredential: () => rooms.adoption.acknowledgePendingCredential(),
     confirmDesktopCleanup: (report) =>
       confirmDesktopCleanup(report, dialogs, windows.currentMainWindow(), ground.text),
     dismissActiveFlow: () => onboarding.dismissActiveFlow(),

@@ -34,6 +34,8 @@ export interface DesktopCleanupDeps extends ProfileHoldDeps {
   readonly previews: DesktopCleanupPreviewStore;
   readonly reset: SettingsReset;
   readonly deletion: DataDeletion;
+  /** The key of a profile that was merged into this one, and that nobody has taken over yet, stays where it is. */
+  acknowledgePendingCredential(): Promise<void>;
   /** Asks outside of any page whether that may go for good. */
   confirmDesktopCleanup(report: DesktopCleanupReport): Promise<boolean>;
   /** Ends an open set-up, whose save would only meet a closed gate. */
@@ -145,6 +147,8 @@ export class DesktopCleanup {
       if (displayed.mode === "delete-all-user-data") {
         return await deletion.deleteEverything(displayed, report.scope_fingerprint);
       }
+      // Else the next start would bring an older profile's key back.
+      await this.#deps.acknowledgePendingCredential();
       const result = await (isReset ? reset.apply(report) : deletion.deleteProfile(report));
       if (result.outcome === "complete") {
         await reset.beginAnew(hold.gateway);
