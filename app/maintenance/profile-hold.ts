@@ -39,20 +39,24 @@ export class ProfileHold implements Disposable {
     return exclusive && new ProfileHold(deps, exclusive, label);
   }
 
-  /** Completes when everybody who was at work has finished. Accounts and telemetry get half a minute, writers any time. */
-  async untilStill(): Promise<void> {
+  /**
+   * Completes when everybody who was at work has finished. Accounts and telemetry get half a minute. One that cannot save
+   * what it holds is a reason to stop only for whoever deletes or replaces that: nobody else stays locked out for it.
+   */
+  async untilStill({ mustSave }: { readonly mustSave: boolean }): Promise<void> {
     const { accounts, clock, telemetry, writers } = this.#deps;
     const tooLate = new AbortController();
     const stopClock = clock.after(DRAIN_TIMEOUT_MS, () =>
       tooLate.abort(new Error("The account is still saving its data. Try again in a moment.")),
     );
+    const drain = async (room: typeof accounts | typeof telemetry) => {
+      const pause = room.pauseForMaintenance();
+      this.#pauses.push(pause);
+      await pause.wait(tooLate.signal);
+    };
+    const drains = Promise.all([accounts, telemetry].map(drain));
     try {
-      const drains = [accounts, telemetry].map((room) => {
-        const pause = room.pauseForMaintenance();
-        this.#pauses.push(pause);
-        return pause.wait(tooLate.signal);
-      });
-      await Promise.all([...drains, writers.waitForAtMost(1)]);
+      await Promise.all([mustSave ? drains : drains.catch(() => {}), writers.waitForAtMost(1)]);
     } finally {
       stopClock();
     }

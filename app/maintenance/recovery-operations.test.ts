@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { createMemoryPlatform } from "../../hosts/memory/host.ts";
+import { systemClock } from "../core/clock.ts";
 import { primaryProfilePaths } from "../core/profile-paths.ts";
 import { DesktopWriterAdmission } from "../core/writer-admission.ts";
 import { recoveryFailureResult } from "../profile/recovery-protocol.ts";
@@ -19,6 +20,12 @@ function stage(folders: readonly string[] = []) {
   const writers = new DesktopWriterAdmission();
   const state = new DesktopRecoveryState((_event, { busy }) => did.push(`busy ${busy}`));
   state.recoveryInspection = inspection;
+  const room = (name: string) => ({
+    pauseForMaintenance: () => ({
+      wait: async () => void did.push(`${name} still`),
+      resume: () => void did.push(`${name} resume`),
+    }),
+  });
   const host = createMemoryPlatform();
   host.answers.choosePaths = async () => {
     did.push(`dialog, gate ${writers.closed ? "closed" : "open"}`);
@@ -39,6 +46,9 @@ function stage(folders: readonly string[] = []) {
     },
     latestReleasePage: "https://releases.example/latest",
     currentMainWindow: () => null,
+    clock: systemClock,
+    accounts: room("accounts"),
+    telemetry: room("telemetry"),
     dismissActiveFlow: () => did.push("end of the set-up"),
     gateway: {
       pause: () => ({
@@ -67,12 +77,16 @@ test("one action at a time, which starts the application again and leaves the ga
   expect(did).toEqual([
     "end of the set-up",
     "busy true",
+    "accounts still",
+    "telemetry still",
     "stop",
     "recover-transaction",
     "boot page",
     "open",
     "busy true",
     "busy false",
+    "accounts resume",
+    "telemetry resume",
     "end of the pause",
   ]);
   expect([writers.closed, writers.activeCount]).toEqual([false, 0]);

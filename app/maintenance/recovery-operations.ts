@@ -4,24 +4,22 @@ import { dirname } from "node:path";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
-import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
 import type { GatewayPause } from "../gateway/gateway-return.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import { boundTo, type RecoveryProtocolResult } from "../profile/recovery-protocol.ts";
 import { RECOVERY_LOCK_TIMEOUT_SECONDS, type RecoveryRunner } from "../profile/recovery-runner.ts";
+import { ProfileHold, type ProfileHoldDeps } from "./profile-hold.ts";
 import { sanitizedRecoveryDiagnostics } from "./recovery-diagnostics.ts";
 import type { RecoveryOperationResponse, RecoveryPlace, WorkspaceChoice } from "./recovery-pages.ts";
 import type { DesktopRecoveryState } from "./recovery-state.ts";
 
-export interface RecoveryOperationsDeps {
+export interface RecoveryOperationsDeps extends ProfileHoldDeps {
   readonly platform: Pick<Platform, "application" | "dialogs" | "fileManager" | "clipboard">;
   readonly log: DesktopLog;
   readonly profiles: Pick<DesktopProfiles, "active" | "userDataDir">;
   readonly state: DesktopRecoveryState;
-  readonly writers: DesktopWriterAdmission;
   readonly runner: Pick<RecoveryRunner, "runRecoveryCli" | "inspectDesktopProfile">;
-  readonly gateway: { pause(reason: string): GatewayPause };
   readonly latestReleasePage: string;
   currentMainWindow(): AppWindow | null;
   /** Ends an open set-up, whose save would only meet a closed gate. */
@@ -132,14 +130,13 @@ export class RecoveryOperations {
   async #exclusively(
     operation: (pause: GatewayPause) => Promise<RecoveryProtocolResult>,
   ): Promise<RecoveryOperationResponse> {
-    const { state, writers } = this.#deps;
+    const { log, state } = this.#deps;
     const refuse = (error: string) => ({ ok: false, error, state: state.snapshot() }) as const;
     if (state.recoveryOperationBusy) return refuse("Another recovery operation is already running.");
-    const exclusive = writers.tryBeginExclusive("Desktop profile recovery");
-    if (!exclusive) {
+    using hold = ProfileHold.take(this.#deps, "Desktop profile recovery");
+    if (!hold) {
       return refuse("Pellowmarsh is finishing another profile or lifecycle operation. Try again shortly.");
     }
-    using pause = this.#deps.gateway.pause("profile recovery started");
     state.recoveryOperationBusy = true;
     this.#deps.dismissActiveFlow();
     state.recoveryOperationError = null;
@@ -148,19 +145,16 @@ export class RecoveryOperations {
       | { readonly ok: true; readonly value: RecoveryProtocolResult }
       | { readonly ok: false; readonly error: string };
     try {
-      await writers.waitForAtMost(1);
-      outcome = { ok: true, value: await operation(pause) };
+      await hold.untilStill({ mustSave: false });
+      outcome = { ok: true, value: await operation(hold.gateway) };
     } catch (failure) {
       const error = messageOf(failure);
       state.recoveryOperationError = error;
-      this.#deps.log("recovery_operation_failed", { error });
+      log("recovery_operation_failed", { error });
       outcome = { ok: false, error };
-    } finally {
-      exclusive.finish();
-      writers.reopen(exclusive.admissionToken);
-      state.recoveryOperationBusy = false;
-      state.publishRecoveryState();
     }
+    state.recoveryOperationBusy = false;
+    state.publishRecoveryState();
     return { ...outcome, state: state.snapshot() };
   }
 

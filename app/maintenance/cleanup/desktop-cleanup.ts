@@ -104,7 +104,7 @@ export class DesktopCleanup {
     state.desktopCleanupBusy = true;
     try {
       this.#deps.dismissActiveFlow();
-      await hold.untilStill();
+      await hold.untilStill({ mustSave: displayed.mode !== "reset-current-settings" });
       if (await this.#isServedByAnother()) {
         return refused("A gateway is still serving this profile; stop it and retry.");
       }
