@@ -65,6 +65,33 @@ it.each([
   expect(readFileSync(config, "utf8")).toContain("disable_network_observability = true");
 });
 
+it("asks for a model service also when the reset has died halfway, and when the user quits meanwhile", async () => {
+  const userDataDir = mkdtempSync(join(tmpdir(), "shell-"));
+  const control = new ControlDirectory(mkdtempSync(join(tmpdir(), "control-")));
+  const credential = join(userDataDir, "desktop-credential.json");
+  writeFileSync(credential, saved({ encryptedApiKey: "a2V5" }));
+  const shell = start(userDataDir, control.environment);
+  await shell.untilReady();
+  const at = "recovery cleanup-apply halfway";
+  control.setFaults([{ id: "kill", at, do: "die", skip: 1, times: 1 }]);
+  const ready = shell.nextPhase("ready");
+  expect(await shell.ask("resetDesktopSettings")).toMatchObject({ ok: false });
+  await ready;
+  expect(existsSync(credential)).toBe(false);
+  await vi.waitFor(() => expect(shell.setUp?.isVisible).toBe(true), TIMES);
+
+  control.setFaults([{ id: "slow", at, do: "delay", ms: 1_000 }]);
+  const reset = shell.ask("resetDesktopSettings");
+  await control.until(({ id }) => id === "slow");
+  shell.host.application.quit();
+  expect(shell.exitStatus).toBeNull();
+  expect(await reset).toMatchObject({ ok: true });
+  await vi.waitFor(() => expect(shell.exitStatus).toBe(0), TIMES);
+  shells.length = 0;
+  const next = start(userDataDir, control.environment);
+  await vi.waitFor(() => expect(next.setUp?.isVisible).toBe(true), TIMES);
+});
+
 it("deletes nothing when the places have changed, offers the new listing, and brings the gateway back", async () => {
   const userDataDir = mkdtempSync(join(tmpdir(), "shell-"));
   const control = new ControlDirectory(join(userDataDir, "control"));

@@ -154,9 +154,11 @@ export class DesktopCleanup {
         await reset.beginAnew(hold.gateway);
         return { ok: true, report: result };
       }
+      if (isReset) await reset.askAfterLoss();
       await this.#goOn(hold);
       return { ok: false, partial: result.outcome === "partial", report: result, detail: result.stable_code };
     } catch (failure) {
+      if (isReset) await reset.askAfterLoss();
       await this.#goOn(hold).catch(() => {});
       throw failure;
     }
