@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
@@ -69,6 +69,21 @@ describe("a launch", () => {
     };
     expect(launch().acquireSingleInstanceLockWithRetry()).toBe(true);
     expect([requests().length, log]).toEqual([4, ["single_instance_lock_acquired"]]);
+  });
+
+  it.each([
+    ["goes", 3000, 3000],
+    ["stays after all", Number.POSITIVE_INFINITY, 20_000],
+  ])("asks for no lock in a folder that is about to be deleted, until it %s", (_, goesAfter, askedAfter) => {
+    const start = now;
+    host.instance.isHeldElsewhere = false;
+    departure.note("deleting");
+    meanwhile = () => {
+      if (now - start >= goesAfter) rmSync(userData, { recursive: true, force: true });
+      expect(requests()).toEqual([]);
+    };
+    expect(launch().acquireSingleInstanceLockWithRetry()).toBe(true);
+    expect([now - start, existsSync(userData)]).toEqual([askedAfter, true]);
   });
 
   it("leaves in silence when the running instance shows a window", async () => {
