@@ -8,6 +8,9 @@ import { systemClock } from "../core/clock.ts";
 import type { GatewayPorts } from "../gateway/launch-inputs.ts";
 import { RunningShell, TIMES } from "./testing.ts";
 
+// Some start the application more than once.
+vi.setConfig({ testTimeout: 120_000 });
+
 let runtime: Awaited<ReturnType<typeof installTestRuntime>>;
 let gatewayPorts: GatewayPorts;
 const shells: RunningShell[] = [];

@@ -3,6 +3,7 @@ import type { DesktopLog } from "../../core/desktop-log.ts";
 import { messageOf } from "../../core/message-of.ts";
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
 import type { GatewaySupervision } from "../../gateway/gateway-supervision.ts";
+import { pathExists } from "../../profile/path-checks.ts";
 import type { RecoveryRunner } from "../../profile/recovery-runner.ts";
 import type { SecretStorage } from "../../profile/secret-storage.ts";
 import { ProfileHold, type ProfileHoldDeps } from "../profile-hold.ts";
@@ -24,7 +25,8 @@ import type { SettingsReset } from "./settings-reset.ts";
 
 export interface DesktopCleanupDeps extends ProfileHoldDeps {
   readonly log: DesktopLog;
-  readonly profiles: Pick<DesktopProfiles, "active" | "userDataDir">;
+  readonly profiles: Pick<DesktopProfiles, "active" | "credentialPath" | "userDataDir">;
+  readonly onboarding: { forceOnboardingOnNextStartup: boolean };
   readonly state: DesktopRecoveryState;
   readonly boot: Pick<BootStatus, "clearError">;
   readonly gateway: Pick<GatewaySupervision, "connection" | "pause" | "probes">;
@@ -130,6 +132,8 @@ export class DesktopCleanup {
     const { deletion, inspection, previews, profiles, reset } = this.#deps;
     const { userDataDir } = profiles;
     const isReset = displayed.mode === "reset-current-settings";
+    const hadCredential = await pathExists(profiles.credentialPath);
+    const goOn = () => this.#goOn(hold, hadCredential);
     try {
       await hold.gateway.stopOwnedGatewayAndWait();
       if (!isReset) await deletion.quiet();
@@ -139,7 +143,7 @@ export class DesktopCleanup {
         const isApprovable =
           report.outcome === "ready" && desktopCleanupScopeIsContained(report, userDataDir);
         const previewId = isApprovable ? previews.create(report).id : null;
-        await this.#goOn(hold, { keepsPage: true });
+        await goOn();
         const detail = "The cleanup locations changed while the local runtime stopped. Review them again.";
         return { ...inspectionOf(report, previewId), ok: false, detail };
       }
@@ -154,27 +158,33 @@ export class DesktopCleanup {
         await reset.beginAnew(hold.gateway);
         return { ok: true, report: result };
       }
-      if (isReset) await reset.askAfterLoss();
-      await this.#goOn(hold);
+      await goOn();
       return { ok: false, partial: result.outcome === "partial", report: result, detail: result.stable_code };
     } catch (failure) {
-      if (isReset) await reset.askAfterLoss();
-      await this.#goOn(hold).catch(() => {});
+      await goOn();
       throw failure;
     }
   }
 
-  /** After an attempt that did not succeed: looks at what is left of the profile, and opens it when that is possible. */
-  async #goOn({ gateway }: ProfileHold, { keepsPage = false } = {}): Promise<void> {
-    const { boot, profiles, runner, secrets, showBootPage, state } = this.#deps;
+  /**
+   * After an attempt that did not succeed: opens what is left of the profile, when that is possible. The page that has asked
+   * stays to tell the user why, unless only the boot page can help.
+   */
+  async #goOn({ gateway }: ProfileHold, hadCredential: boolean): Promise<void> {
+    const { boot, onboarding, profiles, runner, secrets, showBootPage, state } = this.#deps;
     secrets.decryptedSecretCache.clear();
-    const inspection = await runner.inspectDesktopProfile(profiles.active);
-    state.recoveryInspection = inspection;
-    boot.clearError();
-    const isNeeded = inspection.outcome === "recovery_required";
-    if (isNeeded) gateway.stayAway();
-    else gateway.mustReturn();
-    if (isNeeded || !keepsPage) await showBootPage({ isNeeded });
+    if (hadCredential && !(await pathExists(profiles.credentialPath))) {
+      onboarding.forceOnboardingOnNextStartup = true;
+      // Else it comes only if it was there before.
+      gateway.mustReturn();
+    }
+    state.recoveryInspection = await runner.inspectDesktopProfile(profiles.active);
+    const isNeeded = state.recoveryInspection.outcome === "recovery_required";
+    if (isNeeded) {
+      gateway.stayAway();
+      boot.clearError();
+      await showBootPage({ isNeeded });
+    }
     state.publishRecoveryState();
   }
 }

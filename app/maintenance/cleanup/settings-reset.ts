@@ -2,7 +2,6 @@ import type { BootStatus } from "../../core/boot-status.ts";
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
 import type { GatewayPause } from "../../gateway/gateway-return.ts";
 import type { CredentialStore } from "../../profile/credential-store.ts";
-import { pathExists } from "../../profile/path-checks.ts";
 import { PRIVACY_REFUSALS, type PrivacyRefusal, recordedRefusals } from "../../profile/privacy-refusals.ts";
 import { readOptionalDesktopText } from "../../profile/read-optional-text.ts";
 import type { SecretStorage } from "../../profile/secret-storage.ts";
@@ -12,7 +11,7 @@ import type { CleanupInspection } from "./cleanup-inspection.ts";
 import type { DesktopCleanupReport } from "./cleanup-pages.ts";
 
 export interface SettingsResetDeps {
-  readonly profiles: Pick<DesktopProfiles, "configPath" | "credentialPath">;
+  readonly profiles: Pick<DesktopProfiles, "configPath">;
   readonly credentials: Pick<CredentialStore, "loadDesktopCredential">;
   readonly secrets: Pick<SecretStorage, "decryptedSecretCache">;
   readonly unansweredSetup: UnansweredSetupFile;
@@ -41,12 +40,6 @@ export class SettingsReset {
     const isRefused = result.outcome === "blocked" || result.outcome === "ready";
     if (isRefused) await unansweredSetup.write(before);
     return result;
-  }
-
-  /** After an attempt that broke off: whoever has no model service any more is asked for one. */
-  async askAfterLoss(): Promise<void> {
-    const { onboarding, profiles } = this.#deps;
-    if (!(await pathExists(profiles.credentialPath))) onboarding.forceOnboardingOnNextStartup = true;
   }
 
   /** Leads to the start that asks for the new settings. */
