@@ -1,15 +1,15 @@
 import { randomUUID } from "node:crypto";
-import { copyFileSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { copyFileSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
-import { freeGatewayPorts, installTestRuntime } from "../../companions/gateway/testing.ts";
+import { freeGatewayPorts } from "../../companions/gateway/testing.ts";
 import type { MemoryOptions } from "../../hosts/memory/host.ts";
 import { type Clock, systemClock } from "../core/clock.ts";
 import type { GatewayPorts } from "../gateway/launch-inputs.ts";
-import { RunningShell, TIMES } from "./testing.ts";
+import { installTestResources, RunningShell, type TestResources, TIMES } from "./testing.ts";
 
-let runtime: Awaited<ReturnType<typeof installTestRuntime>>;
+let runtime: TestResources;
 let gatewayPorts: GatewayPorts;
 const shells: RunningShell[] = [];
 const start = (
@@ -28,12 +28,8 @@ const start = (
 };
 
 beforeAll(async () => {
-  runtime = await installTestRuntime();
+  runtime = await installTestResources();
   gatewayPorts = await freeGatewayPorts();
-  const controlUi = join(runtime.directory, "runtime", "gateway", "control-ui-dist");
-  mkdirSync(controlUi, { recursive: true });
-  writeFileSync(join(controlUi, "desktop.html"), "<title>Control UI</title>");
-  for (const name of ["onboarding.js", "onboarding.css"]) writeFileSync(join(runtime.directory, name), "");
 });
 afterEach(async () => {
   await Promise.all(shells.splice(0).map((shell) => shell.end()));

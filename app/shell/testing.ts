@@ -1,12 +1,25 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, vi } from "vitest";
+import { installTestRuntime } from "../../companions/gateway/testing.ts";
 import { createMemoryPlatform, type MemoryHost, type MemoryOptions } from "../../hosts/memory/host.ts";
 import { startShell } from "./main.ts";
 import type { ShellProcess } from "./shell-process.ts";
 
 export const TIMES = { timeout: 30_000, interval: 10 };
+
+export type TestResources = Awaited<ReturnType<typeof installTestRuntime>>;
+
+/** The resources of a packaged application: a gateway that works, and pages that only have to be there. */
+export async function installTestResources(): Promise<TestResources> {
+  const runtime = await installTestRuntime();
+  const controlUi = join(runtime.directory, "runtime", "gateway", "control-ui-dist");
+  mkdirSync(controlUi, { recursive: true });
+  writeFileSync(join(controlUi, "desktop.html"), "<title>Control UI</title>");
+  for (const name of ["onboarding.js", "onboarding.css"]) writeFileSync(join(runtime.directory, name), "");
+  return runtime;
+}
 
 /** The whole application on a desktop in memory, with the real gateway program below it. */
 export class RunningShell {

@@ -3,25 +3,21 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { ControlDirectory } from "../../companions/common/control.ts";
-import { freeGatewayPorts, installTestRuntime } from "../../companions/gateway/testing.ts";
+import { freeGatewayPorts } from "../../companions/gateway/testing.ts";
 import { systemClock } from "../core/clock.ts";
 import type { GatewayPorts } from "../gateway/launch-inputs.ts";
-import { RunningShell, TIMES } from "./testing.ts";
+import { installTestResources, RunningShell, type TestResources, TIMES } from "./testing.ts";
 
 // Some start the application more than once.
 vi.setConfig({ testTimeout: 120_000 });
 
-let runtime: Awaited<ReturnType<typeof installTestRuntime>>;
+let runtime: TestResources;
 let gatewayPorts: GatewayPorts;
 const shells: RunningShell[] = [];
 
 beforeAll(async () => {
-  runtime = await installTestRuntime();
+  runtime = await installTestResources();
   gatewayPorts = await freeGatewayPorts();
-  const controlUi = join(runtime.directory, "runtime", "gateway", "control-ui-dist");
-  mkdirSync(controlUi, { recursive: true });
-  writeFileSync(join(controlUi, "desktop.html"), "<title>Control UI</title>");
-  for (const name of ["onboarding.js", "onboarding.css"]) writeFileSync(join(runtime.directory, name), "");
 });
 afterEach(async () => {
   await Promise.all(shells.splice(0).map((shell) => shell.end()));

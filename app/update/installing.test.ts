@@ -1,21 +1,21 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { copyFileSync, mkdirSync, writeFileSync } from "node:fs";
+import { copyFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from "vitest";
 import { ControlDirectory } from "../../companions/common/control.ts";
-import { freeGatewayPorts, installTestRuntime, isProcessAlive } from "../../companions/gateway/testing.ts";
+import { freeGatewayPorts, isProcessAlive } from "../../companions/gateway/testing.ts";
 import { chooseEntry, type MemoryOptions } from "../../hosts/memory/host.ts";
 import { type Clock, systemClock } from "../core/clock.ts";
 import type { Question } from "../platform/dialogs.ts";
-import { RunningShell, TIMES } from "../shell/testing.ts";
+import { installTestResources, RunningShell, type TestResources, TIMES } from "../shell/testing.ts";
 import { ReleaseServer, TestWindows } from "./testing.ts";
 import type { DesktopUpdateSnapshot } from "./update-snapshot.ts";
 import type { RunWindowsPowerShellJson } from "./windows-powershell.ts";
 
-let runtime: Awaited<ReturnType<typeof installTestRuntime>>;
+let runtime: TestResources;
 let gatewayPorts: Awaited<ReturnType<typeof freeGatewayPorts>>;
 let releases: ReleaseServer;
 let windows: TestWindows;
@@ -29,13 +29,9 @@ let powerShell: RunWindowsPowerShellJson;
 let companions: ControlDirectory;
 
 beforeAll(async () => {
-  runtime = await installTestRuntime();
+  runtime = await installTestResources();
   copyFileSync(runtime.launcher, `${runtime.launcher}.exe`);
   gatewayPorts = await freeGatewayPorts();
-  const controlUi = join(runtime.directory, "runtime", "gateway", "control-ui-dist");
-  mkdirSync(controlUi, { recursive: true });
-  writeFileSync(join(controlUi, "desktop.html"), "<title>Control UI</title>");
-  for (const name of ["onboarding.js", "onboarding.css"]) writeFileSync(join(runtime.directory, name), "");
 });
 afterAll(() => runtime.remove());
 
