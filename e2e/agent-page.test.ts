@@ -74,6 +74,7 @@ async function open(path: string) {
       if (!found) throw new Error(`There is no “${name}” in ${observation.text}`);
       return found.ref;
     },
+    seen: () => observation,
     async look(): Promise<Seen> {
       ({ observation } = (await call("browser_observe", { targetRef })).structuredContent);
       return observation;
@@ -123,9 +124,11 @@ it("gets the files that it clicks for, also those that a popup brings, and the u
 });
 
 it("points at a picture of the page once the user sees it, also when the user has zoomed it", async () => {
-  const { look, surfaceId, targetRef } = await open("/hands");
+  const { look, seen, surfaceId, targetRef } = await open("/hands");
   const click = async (zoomFactor = 1) => {
-    const { image, observationId } = await look();
+    // A page that has just been zoomed is still being laid out.
+    await eventually("a picture", async () => (await look()).image);
+    const { image, observationId } = seen();
     const point = { x: Math.round(350 * zoomFactor), y: Math.round(285 * zoomFactor) };
     const actions = [{ action: "click", observationId, imageId: image?.imageId, ...point }];
     return (await ask("browser_batch", { targetRef, actions })).structuredContent;

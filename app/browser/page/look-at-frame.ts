@@ -66,7 +66,7 @@ export const lookAtFrame: typeof LookAtFrame = (makeWords, outline, limits) => {
           controls,
         isClickable(element) && others,
         element.matches("h1, h2, h3, p, label, pre, blockquote, article, section") && blocks,
-        element.matches("div, span") && holdsText(element) && texts,
+        element.matches("div, span, li") && holdsText(element) && texts,
       ].filter((kind) => kind !== false && kind !== null);
       if (!kinds.length || !isVisible(element)) continue;
       for (const kind of kinds) if (kind.length < MAX_OF_A_KIND) kind.push(element);

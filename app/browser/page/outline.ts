@@ -159,7 +159,7 @@ export const outlineDocument: typeof OutlineDocument = (words, marks, { maxText,
     if (display !== "contents" && !node.checkVisibility()) return;
     const isShown = visibility === "visible";
     const mark = marks.get(node) ?? "";
-    const role = isShown ? roleOf(node) || (mark && "clickable") : "";
+    const role = isShown ? roleOf(node) || (mark && !node.hasAttribute("role") ? "clickable" : "") : "";
     const value = role ? contentOf(node) : null;
     const into: Part[] = role ? [] : parts;
     const isBlock = node.localName === "br" || !/^(inline|contents)/.test(display);
