@@ -111,8 +111,10 @@ export class TelemetryForwarder {
 
   /** The mirror comes first, then the folders move away: whoever still writes then writes into nothing. */
   #forget(): void {
-    if (!isDirectory(this.#spool)) return;
+    // Without a mirror nothing is allowed anyway.
+    if (!isDirectory(this.#directory)) return;
     this.#publish(false);
+    if (!isDirectory(this.#spool)) return;
     for (const scope of SCOPES.filter((name) => isDirectory(join(this.#spool, name)))) {
       renameSync(join(this.#spool, scope), join(this.#spool, `.revoked-${scope}-${randomUUID()}`));
     }
