@@ -80,10 +80,13 @@ export class NativeWorkbenchAnnotationCandidate {
       if (this.#isReading || !isWanted) return;
       this.#isReading = true;
       this.#locate()
-        .catch(() => {
-          // A read may outlive its watcher, and must not end the pick of the next element.
-          if (annotation.candidate === this && this.#stopClock) annotation.cancel("selection-stale");
-        })
+        .then(
+          () => this.#markAgain(),
+          () => {
+            // A read may outlive its watcher, and must not end the pick of the next element.
+            if (annotation.candidate === this && this.#stopClock) annotation.cancel("selection-stale");
+          },
+        )
         .finally(() => {
           this.#isReading = false;
         });
@@ -103,6 +106,15 @@ export class NativeWorkbenchAnnotationCandidate {
     channel.command("Runtime.releaseObjectGroup", { objectGroup: this.objectGroup }).catch(() => {});
     // The mark stays on the element even when its object has gone. A picker that is armed is not harmed by this.
     annotation.mark.hide();
+  }
+
+  /** The engine drops the mark as soon as the mouse moves in the page. */
+  async #markAgain(): Promise<void> {
+    const assertWatched = () => {
+      if (!this.#stopClock) throw new Error("Nobody writes about the element any more.");
+    };
+    const { mark } = this.#record.annotation;
+    await mark.show({ objectId: this.objectId }, assertWatched).catch(() => {});
   }
 
   async #locate(): Promise<void> {

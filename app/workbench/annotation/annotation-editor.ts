@@ -17,7 +17,6 @@ import {
   type NativeWorkbenchAnnotationOverlay,
   type NativeWorkbenchAnnotationOverlayBinding,
 } from "./annotation-editor-view.ts";
-import { NATIVE_WORKBENCH_ANNOTATION_HIGHLIGHT_CONFIG } from "./annotation-mark.ts";
 import {
   annotationFailure,
   annotationRecordForUiRequest,
@@ -99,7 +98,9 @@ async function open(
     await overlay.ready;
     assertUnchanged();
     own = bind(overlay, record, candidate, request);
-    await highlight(record, candidate);
+    // Keys that come before the note would be lost with it. A script runs in its page once it is there.
+    const isThere = overlay.view.page.runScript("0");
+    await Promise.all([isThere, annotation.mark.show({ objectId: candidate.objectId })]);
     assertUnchanged(overlay.binding === own);
     overlay.present(annotationOverlayBounds(record, candidate), false);
     annotation.showPage();
@@ -117,14 +118,6 @@ async function open(
     }
     return annotationFailure("PREVIEW_RENDERER_FAILED", messageOf(error));
   }
-}
-
-async function highlight(
-  record: NativeWorkbenchSurfaceRecord,
-  { objectId }: NativeWorkbenchAnnotationCandidate,
-): Promise<void> {
-  const highlightConfig = NATIVE_WORKBENCH_ANNOTATION_HIGHLIGHT_CONFIG;
-  await record.channel.command("Overlay.highlightNode", { objectId, highlightConfig });
 }
 
 /** Gives the view to this note, whichever it had before. */
@@ -289,7 +282,7 @@ async function closeAndRearm(record: NativeWorkbenchSurfaceRecord): Promise<Nati
   if (manager.isCurrent(record) && isStillOpen && annotation.candidate === candidate) {
     candidate.watch();
     // The picker has taken the mark of the element that the user still writes about.
-    highlight(record, candidate).catch(() => {});
+    annotation.mark.show({ objectId: candidate.objectId }).catch(() => {});
   }
   if (!result.ok) return result;
   auditAnnotationPicker(record, "cancelled", "cancelled", "superseded", startedAt);

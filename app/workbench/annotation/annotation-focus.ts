@@ -5,7 +5,6 @@ import { browserRoot } from "../browser-anchors.ts";
 import { browserRecord, getBrowserTarget } from "../browser-targets.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
-import { NATIVE_WORKBENCH_ANNOTATION_HIGHLIGHT_CONFIG } from "./annotation-mark.ts";
 import { FIND_ONLY_MATCH, NATIVE_WORKBENCH_ANNOTATION_SCROLL_FUNCTION } from "./annotation-page-scripts.ts";
 import { isActiveAnnotationRecord } from "./annotation-picker.ts";
 import type { AnnotationFocusRequest } from "./native-workbench-annotation-contract.ts";
@@ -62,8 +61,8 @@ export async function focusAnnotation(
     });
     await record.annotation.mark.hide();
     assertCurrent();
-    const highlightConfig = NATIVE_WORKBENCH_ANNOTATION_HIGHLIGHT_CONFIG;
-    await command("Overlay.highlightNode", { backendNodeId, highlightConfig });
+    await record.annotation.mark.show({ backendNodeId }, assertCurrent);
+    assertCurrent();
     record.annotation.mark.hideLater();
     return { ok: true, targetRef };
   } finally {

@@ -14,7 +14,7 @@ export const NATIVE_WORKBENCH_ANNOTATION_HIGHLIGHT_CONFIG = {
 
 const PASSING_TIME_MS = 2500;
 
-/** Ends the mark that the engine has put on an element of the surface; there is one at most. */
+/** The mark that the engine puts on an element of the surface; there is one at most. */
 export class ElementMark {
   readonly #record: NativeWorkbenchSurfaceRecord;
   #stopClock: (() => void) | null = null;
@@ -26,6 +26,15 @@ export class ElementMark {
   /** It is on an element that was found again, and goes by itself. */
   get isPassing(): boolean {
     return this.#stopClock !== null;
+  }
+
+  /** `beforeSend` may throw to keep it back: the mark takes the place of a picker that is armed. */
+  async show(
+    node: { readonly objectId: string } | { readonly backendNodeId: unknown },
+    beforeSend?: () => void,
+  ): Promise<void> {
+    const highlightConfig = NATIVE_WORKBENCH_ANNOTATION_HIGHLIGHT_CONFIG;
+    await this.#record.channel.command("Overlay.highlightNode", { ...node, highlightConfig }, beforeSend);
   }
 
   /** Counted from the last wish: another one, which began at the same time, may have set the clock just now. */
