@@ -20,10 +20,12 @@ const PAGE = `<!doctype html><meta charset="utf-8"><title>Tides</title>
 </style>
 <form id="trap" hidden></form><input type="hidden" form="trap" name="previousElementSibling">
 <img hidden name="querySelectorAll">
-<h1>High water</h1><my-box></my-box>
+<h1>High water</h1><my-box></my-box><my-dialog></my-dialog>
 <script>
   const inside = '<button style="width: 200px; height: 60px">Inside</button>';
   document.querySelector("my-box").attachShadow({ mode: "closed" }).innerHTML = inside;
+  const dialog = '<p style="position: fixed; left: 300px; top: 200px; width: 100px; margin: 0">Storm!</p>';
+  document.querySelector("my-dialog").attachShadow({ mode: "open" }).innerHTML = dialog;
   onclick = () => document.title = "clicked";
 </script>`;
 
@@ -60,6 +62,13 @@ const press = async (key: string, windowsVirtualKeyCode: number, text?: string) 
   }
 };
 const pressEnter = () => press("Enter", 13, "\r");
+
+/** The user closes the editor without a note. */
+async function giveUp(): Promise<void> {
+  const before = await count("annotation-cancel");
+  await press("Escape", 27);
+  await eventually("its end", async () => (await count("annotation-cancel")) > before);
+}
 
 /** Where the Control UI leaves room for the page. */
 const stage = () =>
@@ -145,13 +154,19 @@ it("takes one note after the other on a web page, and finds their elements again
   expect(await page.run("document.title")).toBe("Tides");
   await startPointing();
   await pointAt(50, 50);
-  await press("Escape", 27);
-  await eventually("its end", async () => (await count("annotation-cancel")) > 0);
+  await giveUp();
   await eventually("a click in the page", async () => {
     await clickAt(50, 50);
     return page.run("document.title === 'clicked'");
   });
   await page.run("document.title = 'Tides'");
+});
+
+it("stands beside what was clicked in a component that has no size itself", async () => {
+  await startPointing();
+  expect(await pointAt(310, 210)).toMatchObject({ tagName: "my-dialog" });
+  expect((await editorPlace()).left - (await stage()).x).toBeCloseTo(300 + 100 + 8, 0);
+  await giveUp();
 });
 
 it("stays beside the element while the page scrolls and zooms, whatever is being composed", async () => {
@@ -237,7 +252,7 @@ it("asks for what the user presses, and waits for the answer", async () => {
 
   await show(" ", { overlayEditorVersion: 2, editorState });
   await type("Enter");
-  expect(await editor.run("document.querySelector('textarea').validationMessage")).toContain("Describe");
+  await editor.until("document.querySelector('[role=alert]').textContent.includes('Describe')");
 });
 
 it("takes a note on a live preview, and finds its element again", async () => {

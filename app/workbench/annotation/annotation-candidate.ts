@@ -25,6 +25,8 @@ export class NativeWorkbenchAnnotationCandidate {
   /** Keeps the element's remote object alive. */
   readonly objectGroup: string;
   readonly objectId: string;
+  /** What the user has clicked: the element itself, or something inside a component. */
+  readonly pickedId: string;
   readonly #record: NativeWorkbenchSurfaceRecord;
   #place: NativeWorkbenchAnnotationGeometry;
   #stopClock: (() => void) | null = null;
@@ -34,7 +36,10 @@ export class NativeWorkbenchAnnotationCandidate {
     record: NativeWorkbenchSurfaceRecord,
     selection: AnnotationSelection,
     place: NativeWorkbenchAnnotationGeometry,
-    handle: Pick<NativeWorkbenchAnnotationCandidate, "documentGeneration" | "objectGroup" | "objectId">,
+    handle: Pick<
+      NativeWorkbenchAnnotationCandidate,
+      "documentGeneration" | "objectGroup" | "objectId" | "pickedId"
+    >,
   ) {
     this.#record = record;
     this.selection = selection;
@@ -42,6 +47,7 @@ export class NativeWorkbenchAnnotationCandidate {
     this.documentGeneration = handle.documentGeneration;
     this.objectGroup = handle.objectGroup;
     this.objectId = handle.objectId;
+    this.pickedId = handle.pickedId;
   }
 
   /** Where the element was when it was last looked at. */
@@ -129,10 +135,10 @@ export class NativeWorkbenchAnnotationCandidate {
     if (!this.isCurrent || !isActiveAnnotationRecord(this.#record)) {
       throw new Error("The selected preview element is stale or unavailable.");
     }
-    const { objectGroup, objectId } = this;
+    const { objectGroup, objectId, pickedId } = this;
     const answer = recordOf(
       await this.#record.channel.command("Runtime.callFunctionOn", {
-        ...{ objectId, objectGroup, functionDeclaration },
+        ...{ objectId, objectGroup, functionDeclaration, arguments: [{ objectId: pickedId }] },
         ...{ awaitPromise: true, returnByValue: true, silent: true },
       }),
     );

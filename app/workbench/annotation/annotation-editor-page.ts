@@ -137,7 +137,7 @@ const NOTHING = ["default", "connect", "font", "frame", "img", "media", "object"
 const POLICY = `${NOTHING}; base-uri 'none'; form-action 'none'; style-src 'unsafe-inline'`;
 
 export const NATIVE_WORKBENCH_ANNOTATION_OVERLAY_HTML = `<!doctype html>
-<html lang="zh-CN">
+<html dir="auto">
 <head>
 <meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="${POLICY}">
@@ -148,7 +148,7 @@ export const NATIVE_WORKBENCH_ANNOTATION_OVERLAY_HTML = `<!doctype html>
 <body>
 <form id="annotation-form" role="dialog" aria-modal="false" aria-labelledby="annotation-title" novalidate>
 <header><h1 id="annotation-title"><span id="annotation-target">Selected area</span><span id="annotation-context">Current selection</span></h1></header>
-<textarea id="annotation-body" required rows="1" maxlength="${NATIVE_WORKBENCH_ANNOTATION_BODY_MAX_BYTES}" aria-label="Page annotation" aria-describedby="annotation-error" placeholder="Describe what you want to change…"></textarea>
+<textarea id="annotation-body" dir="auto" required rows="1" maxlength="${NATIVE_WORKBENCH_ANNOTATION_BODY_MAX_BYTES}" aria-label="Page annotation" aria-describedby="annotation-error" placeholder="Describe what you want to change…"></textarea>
 <footer>
 <span id="annotation-newline-hint"></span>
 <button type="button" id="annotation-cancel">Cancel</button>

@@ -14,18 +14,25 @@ const READ_TRULY = `const read = (node, name) => Reflect.get(HTMLElement.prototy
 const IS_OURS = `window === window.top && this instanceof Element && read(this, "isConnected") &&
     read(this, "ownerDocument") === document && call(this, "getRootNode") === document`;
 
-/** The size without scrollbars would put the editor beside its element. */
-const READ_PLACE = `const { x, y, width, height } = call(this, "getBoundingClientRect");
+/**
+ * Some components have no size themselves, open dialogs for example; then `picked`, the node inside that was clicked, tells the
+ * place. The viewport's size without scrollbars would put the editor beside its element.
+ */
+const READ_PLACE = `const boxOf = (node) => call(node, "getBoundingClientRect");
+  const inner = picked instanceof Text ? read(picked, "parentElement") : picked;
+  const own = boxOf(this);
+  const isSeen = (own.width > 0 && own.height > 0) || !(inner instanceof Element);
+  const { x, y, width, height } = isSeen ? own : boxOf(inner);
   const place = { rect: { x, y, width, height }, viewportWidth: innerWidth, viewportHeight: innerHeight };`;
 
-export const NATIVE_WORKBENCH_ANNOTATION_GEOMETRY_FUNCTION = `function () {
+export const NATIVE_WORKBENCH_ANNOTATION_GEOMETRY_FUNCTION = `function (picked) {
   ${READ_TRULY}
   if (!(${IS_OURS})) return { ok: false, reason: "unsupported-node" };
   ${READ_PLACE}
   return { ok: true, ...place };
 }`;
 
-export const NATIVE_WORKBENCH_ANNOTATION_SCROLL_FUNCTION = `function () {
+export const NATIVE_WORKBENCH_ANNOTATION_SCROLL_FUNCTION = `function (picked) {
   ${READ_TRULY}
   if (!(${IS_OURS})) return { ok: false, reason: "unsupported-node" };
   call(this, "scrollIntoView", { block: "center", inline: "center", behavior: "instant" });
@@ -61,7 +68,7 @@ export const NATIVE_WORKBENCH_ANNOTATION_NORMALIZE_FUNCTION = `function () {
 }`;
 
 /** The path names the element by its place from the document element down, and is a selector that finds it again. */
-export const NATIVE_WORKBENCH_ANNOTATION_INSPECT_FUNCTION = `function () {
+export const NATIVE_WORKBENCH_ANNOTATION_INSPECT_FUNCTION = `function (picked) {
   ${READ_TRULY}
   if (!(${IS_OURS})) return { ok: false };
   const path = [];

@@ -42,6 +42,7 @@ export async function handleAnnotationNodeSelected(
 
 interface PickedElement {
   readonly objectId: string;
+  readonly pickedId: string;
   readonly found: NativeWorkbenchAnnotationSelection;
 }
 
@@ -52,9 +53,15 @@ async function inspectNode(
 ): Promise<PickedElement> {
   const command = async (method: string, parameters?: object) =>
     recordOf(await record.channel.command(method, parameters)) ?? {};
-  const call = (objectId: string, functionDeclaration: string, returnByValue: boolean) => {
+  const call = (
+    objectId: string,
+    functionDeclaration: string,
+    returnByValue: boolean,
+    given: readonly object[] = [],
+  ) => {
     const own = {
       objectId,
+      arguments: given,
       objectGroup,
       functionDeclaration,
       returnByValue,
@@ -76,13 +83,14 @@ async function inspectNode(
   if (element.exceptionDetails !== undefined || !objectId) {
     throw new Error("The selected preview node has no document element.");
   }
-  const inspected = await call(objectId, NATIVE_WORKBENCH_ANNOTATION_INSPECT_FUNCTION, true);
+  const picked = { objectId: nodeId };
+  const inspected = await call(objectId, NATIVE_WORKBENCH_ANNOTATION_INSPECT_FUNCTION, true, [picked]);
   if (inspected.exceptionDetails !== undefined) {
     throw new Error("The selected preview node could not be inspected safely.");
   }
   const value = recordOf(inspected.result)?.value;
   if (recordOf(value)?.ok === false) throw new Error("Unsupported preview node.");
-  return { objectId, found: parseNativeWorkbenchAnnotationSelection(value) };
+  return { objectId, pickedId: nodeId, found: parseNativeWorkbenchAnnotationSelection(value) };
 }
 
 function objectIdOf(remoteObject: unknown): string | null {
@@ -94,7 +102,7 @@ function objectIdOf(remoteObject: unknown): string | null {
 function take(
   record: NativeWorkbenchSurfaceRecord,
   { documentGeneration, pickerEpoch }: PickerTransition,
-  { found, objectId }: PickedElement,
+  { found, objectId, pickedId }: PickedElement,
   objectGroup: string,
 ): void {
   const isUnchanged =
@@ -108,7 +116,7 @@ function take(
     selectionId: randomUUID(),
     ...{ tagName, elementPath, targetRef, locatorHint, selectionText, rect },
   };
-  const handle = { documentGeneration, objectGroup, objectId };
+  const handle = { documentGeneration, objectGroup, objectId, pickedId };
   annotation.take(new NativeWorkbenchAnnotationCandidate(record, selection, found, handle));
   auditAnnotationPicker(record, "selection-emitted", "succeeded", "completed");
   manager.emit(record, "annotation-selected", { selection });

@@ -53,6 +53,8 @@ class AnnotationEditor {
   /** The user has asked for something, and the Control UI has not answered yet. */
   #isActionPending = false;
   #isComposing = false;
+  /** Why the text cannot be taken as it is, until it changes. */
+  #objection = "";
   #lastHeight = 0;
   #sizeFrame: number | null = null;
 
@@ -107,7 +109,7 @@ class AnnotationEditor {
     body.value = initialBody;
     body.placeholder = copy.placeholder;
     body.ariaLabel = copy.bodyLabel;
-    body.setCustomValidity("");
+    this.#objection = "";
     label(target, copy.targetLabel);
     context.textContent = copy.contextLabel;
     label(hint, copy.newlineHint);
@@ -117,7 +119,7 @@ class AnnotationEditor {
     if (version === 2) submit.textContent = "↑";
     this.#refresh();
     if (isFirst) this.#listen(card);
-    requestAnimationFrame(() => body.focus());
+    body.focus();
   }
 
   #listen({ body, cancel, form }: Card): void {
@@ -153,7 +155,7 @@ class AnnotationEditor {
   #changed(): void {
     const body = this.#card?.body;
     if (!body) return;
-    body.setCustomValidity("");
+    this.#objection = "";
     this.#refresh();
     if (isWithinBodyLimit(body.value)) this.#say("draft-changed", body.value);
   }
@@ -176,11 +178,10 @@ class AnnotationEditor {
     if (!card || text === null) return;
     const { body } = card;
     if (text.trim() === "") {
-      body.setCustomValidity(this.#init?.copy.emptyBodyMessage ?? "");
-      body.reportValidity();
+      this.#objection = this.#init?.copy.emptyBodyMessage ?? "";
+      this.#refresh();
       return body.focus();
     }
-    body.setCustomValidity("");
     if (this.#isVersion2) this.#ask(intent, text);
     else this.#tell({ version: 1, type: "submit", body: text });
   }
@@ -217,10 +218,11 @@ class AnnotationEditor {
     cancel.disabled = isBusy || this.#isComposing;
     body.readOnly = isBusy;
     form.ariaBusy = String(isBusy);
-    const { action, batchCount, error: failure = "", theme = "system" } = this.#editorState;
+    const { action, batchCount, theme = "system" } = this.#editorState;
+    const failure = this.#objection || (version === 2 && this.#editorState.error) || "";
     if (error) {
-      error.textContent = version === 2 ? failure : "";
-      error.hidden = error.textContent === "";
+      error.textContent = failure;
+      error.hidden = failure === "";
     }
     if (version !== 2) {
       delete document.documentElement.dataset.theme;
