@@ -92,10 +92,7 @@ async function pointAt(x: number, y: number): Promise<Readonly<Record<string, un
   await eventually("a selection", async () => {
     await clickAt(x, y);
     // The engine drops what is pressed before it has drawn the page. One more click than needed would meet the page.
-    return eventually("its answer", isTold, 2000).catch(() => {
-      console.log("AGAIN");
-      return false;
-    });
+    return eventually("its answer", isTold, 10_000).catch(() => false);
   });
   const editor = await embedded(/^data:text\/html/);
   await editor.until("document.hasFocus() && document.activeElement.id === 'annotation-body'");

@@ -69,7 +69,7 @@ textarea {
 }
 textarea:focus { border-color: var(--accent); }
 textarea:read-only { color: var(--muted); }
-::placeholder { color: var(--muted); opacity: 1; }
+::placeholder { color: var(--muted); opacity: 1; unicode-bidi: plaintext; }
 footer { display: flex; flex: none; align-items: center; gap: 6px; height: 32px; }
 #annotation-newline-hint {
   display: -webkit-box;
@@ -137,7 +137,7 @@ const NOTHING = ["default", "connect", "font", "frame", "img", "media", "object"
 const POLICY = `${NOTHING}; base-uri 'none'; form-action 'none'; style-src 'unsafe-inline'`;
 
 export const NATIVE_WORKBENCH_ANNOTATION_OVERLAY_HTML = `<!doctype html>
-<html dir="auto">
+<html>
 <head>
 <meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="${POLICY}">
@@ -146,15 +146,15 @@ export const NATIVE_WORKBENCH_ANNOTATION_OVERLAY_HTML = `<!doctype html>
 <style>${STYLE}</style>
 </head>
 <body>
-<form id="annotation-form" role="dialog" aria-modal="false" aria-labelledby="annotation-title" novalidate>
+<form id="annotation-form" dir="auto" role="dialog" aria-modal="false" aria-labelledby="annotation-title" novalidate>
 <header><h1 id="annotation-title"><span id="annotation-target">Selected area</span><span id="annotation-context">Current selection</span></h1></header>
 <textarea id="annotation-body" dir="auto" required rows="1" maxlength="${NATIVE_WORKBENCH_ANNOTATION_BODY_MAX_BYTES}" aria-label="Page annotation" aria-describedby="annotation-error" placeholder="Describe what you want to change…"></textarea>
 <footer>
-<span id="annotation-newline-hint"></span>
+<span id="annotation-newline-hint" dir="auto"></span>
 <button type="button" id="annotation-cancel">Cancel</button>
 <button type="submit" id="annotation-submit">Add annotation</button>
 </footer>
-<p id="annotation-error" role="alert" hidden></p>
+<p id="annotation-error" dir="auto" role="alert" hidden></p>
 </form>
 </body>
 </html>`;
