@@ -83,7 +83,7 @@ export class DesktopReliabilityTelemetry {
     this.#session = null;
     if (!session) return;
     const ended = { ...session, ...this.#observe(session), clean_exit: true };
-    if (files.writeSession(ended)) reportSession(files, ended, undefined, { leavesCrash: true });
+    if (files.writeSession(ended)) reportSession(files, ended, { leavesCrash: true });
     else this.#forget(session);
   }
 
@@ -249,7 +249,7 @@ export class DesktopReliabilityTelemetry {
     };
     if (!files.writeSession(ended)) return this.#forget(session);
     const name = files.setAside(ended);
-    if (name) reportSession(files, ended, name);
+    if (name) reportSession(files, ended, { name });
   }
 
   /** Without this, the next start would take an end that could not be written for a crash. A real one stays. */
@@ -280,7 +280,7 @@ export class DesktopReliabilityTelemetry {
       const name = files.setAside(earlier);
       // It is the only copy of that session.
       if (!name) return;
-      reportSession(files, earlier, name);
+      reportSession(files, earlier, { name });
     }
     this.#updates.recover(files, this.#sessionId, earlier);
     this.#begin(files);

@@ -22,8 +22,7 @@ import { boundedDuration } from "./value-forms.ts";
 export function reportSession(
   files: ReliabilityFiles,
   found: DesktopReliabilitySessionMarker,
-  name?: string,
-  { leavesCrash = false } = {},
+  { name, leavesCrash = false }: { readonly name?: string; readonly leavesCrash?: boolean } = {},
 ): void {
   let marker = found;
   const keep = (change: Partial<DesktopReliabilitySessionMarker>) => {
@@ -159,7 +158,7 @@ export function reportEarlierSessions(files: ReliabilityFiles, runningSession: s
     return marker ? [{ name, marker }] : [];
   });
   waiting.sort((a, b) => a.marker.last_observed_at_ms - b.marker.last_observed_at_ms);
-  for (const { name, marker } of waiting) reportSession(files, marker, name);
+  for (const { name, marker } of waiting) reportSession(files, marker, { name });
 
   // A gateway that outlives the application may count turns for a session that was told long ago.
   const known = [runningSession, files.readSession()?.app_session_id, ...files.waitingSessions];

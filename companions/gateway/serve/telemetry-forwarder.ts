@@ -54,9 +54,16 @@ export class TelemetryForwarder {
   }
 
   watch(): void {
-    void this.#forward().finally(() => {
-      this.#timer = setTimeout(() => this.watch(), PAUSE_MS).unref();
-    });
+    void this.#forward()
+      .catch((error: NodeJS.ErrnoException) => this.#failed(error))
+      .finally(() => {
+        this.#timer = setTimeout(() => this.watch(), PAUSE_MS).unref();
+      });
+  }
+
+  /** A full disk keeps the gateway from nothing else. */
+  #failed({ code }: NodeJS.ErrnoException): void {
+    this.#control.note("telemetry-failed", { code });
   }
 
   /** The user has edited `[privacy]` while the gateway runs. */
@@ -81,7 +88,11 @@ export class TelemetryForwarder {
       stall_count: 0,
       last_observed_at_ms: Date.now(),
     };
-    replaceFile(path, JSON.stringify(counts));
+    try {
+      replaceFile(path, JSON.stringify(counts));
+    } catch (error) {
+      this.#failed(error as NodeJS.ErrnoException);
+    }
   }
 
   /** What the mirror cannot tell, because the shell reads only the simple forms of `[privacy]`. */
@@ -104,9 +115,15 @@ export class TelemetryForwarder {
       consented_at_utc: time,
       forced_off: false,
     });
-    makePrivateDirectory(this.#directory);
     const mirror = { schema_version: 1, reliability: consent("reliability"), growth: consent("growth") };
-    replaceFile(this.#mirror, `${JSON.stringify(mirror)}\n`);
+    try {
+      makePrivateDirectory(this.#directory);
+      replaceFile(this.#mirror, `${JSON.stringify(mirror)}\n`);
+    } catch (error) {
+      // A missing one means no.
+      rmSync(this.#mirror, { force: true });
+      this.#failed(error as NodeJS.ErrnoException);
+    }
   }
 
   /** The mirror comes first, then the folders move away: whoever still writes then writes into nothing. */
