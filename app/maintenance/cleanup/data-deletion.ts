@@ -66,13 +66,16 @@ export class DataDeletion {
   async #leave(reason: DepartureReason): Promise<never> {
     const { application, departure, exit, leaving, telemetry } = this.#deps;
     departure.note(reason);
-    Object.assign(exit, { isQuitting: true, phase: "committed" });
+    exit.isQuitting = true;
+    // The log, which every other change of the phase goes into, is about to go or has gone.
+    exit.phase = "committed";
     try {
       telemetry.abandonSession();
       leaving.leave();
       return await application.exitAfterEngine(0);
     } catch (failure) {
-      Object.assign(exit, { isQuitting: false, phase: "running" });
+      exit.isQuitting = false;
+      exit.phase = "running";
       throw failure;
     }
   }
