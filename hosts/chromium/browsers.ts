@@ -94,6 +94,8 @@ export class Browsers {
         "--no-startup-window",
         // Sites treat a browser that says it is automated as a robot.
         "--disable-blink-features=AutomationControlled",
+        // A mouse that can hover: without a screen the browser would tell of none, and sites lay themselves out for touch.
+        "--blink-settings=primaryPointerType=4,availablePointerTypes=4,primaryHoverType=2,availableHoverTypes=2",
         // Else a page would learn the addresses of this computer, and speak past the proxy.
         "--webrtc-ip-handling-policy=disable_non_proxied_udp",
         `--user-agent=${userAgent.replace("Headless", "")}`,

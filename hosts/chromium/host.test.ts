@@ -169,6 +169,8 @@ test("an embedded view is drawn into its window, and takes clicks, keys and anot
   window.addView(view);
   view.isVisible = true;
   await view.page.load("pellowmarsh-artifact://one/");
+  // Sites would lay themselves out for touch.
+  expect(await view.page.runScript("matchMedia('(hover) and (pointer: fine)').matches")).toBe(true);
 
   const { devTools } = window.page;
   devTools.attach("1.3");
