@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Clock } from "../core/clock.ts";
+import { questionBackground } from "../core/question-style.ts";
 import type { Page, PageQuestion } from "../platform/pages.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { Storage } from "../platform/storage.ts";
@@ -17,7 +18,7 @@ export interface BrowserPromptOptions {
   readonly owner: AppWindow;
   readonly contents: Page;
   readonly clock: Clock;
-  readonly platform: Pick<Platform, "storages" | "windows">;
+  readonly platform: Pick<Platform, "storages" | "theme" | "windows">;
   /** The tab still admits questions. */
   isAllowed(): boolean;
   /** A question has come, or the last one has gone. */
@@ -102,6 +103,7 @@ export class BrowserPromptController implements BrowserPromptHost {
       size: { width: 460, height: 255 },
       sizesContent: true,
       title: "Page prompt",
+      background: questionBackground(platform.theme),
       parent: owner,
       modal: true,
       fixedSize: true,

@@ -1,8 +1,17 @@
+import type { Theme } from "../platform/theme.ts";
+
+const SURFACE = { light: "#ffffff", dark: "#1d2220" };
+
+/** What the window shows before its page is there. */
+export function questionBackground({ isDark }: Theme): string {
+  return SURFACE[isDark ? "dark" : "light"];
+}
+
 /** How the small windows look in which the application asks something for a web page. */
 export const QUESTION_STYLE = `
 :root {
   color-scheme: light dark;
-  --surface: #ffffff;
+  --surface: ${SURFACE.light};
   --well: #f6f5f0;
   --hover: #f0efe9;
   --text: #1f2624;
@@ -15,7 +24,7 @@ export const QUESTION_STYLE = `
 }
 @media (prefers-color-scheme: dark) {
   :root {
-    --surface: #1d2220;
+    --surface: ${SURFACE.dark};
     --well: #161a18;
     --hover: #2b322f;
     --text: #e8ebe7;

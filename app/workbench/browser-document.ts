@@ -158,6 +158,7 @@ async function settle(
       failure = await handover(manager, load, failure);
     }
     if (load.isCurrent && load.downloadAccepted) return restoreBrowserDocumentAfterDownload(manager, record);
+    if (load.isCurrent && hasBroughtNothing(record, load, failure) && stayOnDocument(manager, record)) return;
     if (codeOf(failure) === "ERR_ABORTED") throw pageChanged(record);
     if (!load.isCurrent) throw codeOf(failure) === "gone" ? targetClosed() : failure;
     if (!record.browserNavigationError) {
@@ -168,6 +169,22 @@ async function settle(
   } finally {
     signal?.removeEventListener("abort", onAbort);
   }
+}
+
+/** The server had no document to send, and no file. */
+function hasBroughtNothing(record: NativeWorkbenchSurfaceRecord, load: TabLoad, failure: unknown): boolean {
+  const isDownload = record.browserDownloadNavigation?.generation === load.generation;
+  return codeOf(failure) === "ERR_ABORTED" && !isDownload && !record.browserNavigationStopped;
+}
+
+/** Answers whether that is the empty page of a new tab, which is then all that the user gets. */
+function stayOnDocument(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): boolean {
+  const { browserHistoryBegun, browserPreviousDocument: previous } = record;
+  if (previous && !browserHistoryBegun) record.browserPreviousDocument = { ...previous, ready: true };
+  return restoreBrowserDocumentAfterAbortedNavigation(manager, record) && !browserHistoryBegun;
 }
 
 /** The engine ends the navigation to a file like one that failed, and may hand the file over only then. */

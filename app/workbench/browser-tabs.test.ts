@@ -203,6 +203,21 @@ describe("a page that wants to stay", () => {
   });
 });
 
+test.each([
+  ["an empty tab", "new", "about:blank", { ok: true }],
+  ["the page that was there", "old", SITE, { ok: false }],
+])("an address that brings nothing leaves %s, ready to use", async (_what, surfaceId, url, answer) => {
+  await bench.openTab("old");
+  // As the engine tells of an answer without content.
+  bench.host.answers.load = async () => ({ code: "ERR_ABORTED", number: -3 });
+  const loaded =
+    surfaceId === "new"
+      ? bench.createTab("new")
+      : bench.navigate("old", "navigate", { url: `${SITE}nothing` });
+  expect(await loaded).toMatchObject(answer);
+  expect(bench.state(surfaceId)).toMatchObject({ url, loading: false, pageState: "ready" });
+});
+
 test("a page that neither closes nor answers keeps its tab after 10 s, unless the user gave up all pages", async () => {
   await bench.openTab("tab");
   const page = bench.page("tab");

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { httpUrl } from "../core/http-url.ts";
+import { questionBackground } from "../core/question-style.ts";
 import { recordOf } from "../core/record.ts";
 import type { StorageRules } from "../platform/storage.ts";
 import type { AppWindow } from "../platform/windows.ts";
@@ -91,6 +92,7 @@ export class SiteLogins {
       size: { width: 440, height: 390 },
       minimumSize: { width: 380, height: 340 },
       title: "Sign in to preview",
+      background: questionBackground(platform.theme),
       parent: owner,
       modal: true,
       fixedSize: true,

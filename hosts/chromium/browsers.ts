@@ -15,6 +15,8 @@ export interface BrowsersOptions {
   readonly chooseSavePath: DownloadsDeps["chooseSavePath"];
   /** What each display leaves to windows, the main one first. */
   readonly foundDisplays: (workAreas: readonly Bounds[]) => void;
+  /** How many pixels of the windows' display are as wide as one of a page. */
+  readonly density: () => number;
   /** The browser with the windows could not start, or has ended by itself. */
   readonly ended: (error: Error) => void;
 }
@@ -92,6 +94,8 @@ export class Browsers {
       return [
         "--headless",
         "--no-startup-window",
+        // It has no display, and its pictures would be blurred on a denser one.
+        `--force-device-scale-factor=${this.#options.density()}`,
         // Sites treat a browser that says it is automated as a robot.
         "--disable-blink-features=AutomationControlled",
         // A mouse that can hover: without a screen the browser would tell of none, and sites lay themselves out for touch.

@@ -109,6 +109,7 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
         // Without a screen the browser makes up a small one, which limits nothing.
         if (first && !headless) theme.workAreas = [first, ...others];
       },
+      density: () => theme.density,
       ended: (error) => {
         process.stderr.write(`${error.message}\n`);
         hasFailed = true;

@@ -185,6 +185,8 @@ export function receiveFromPage(
     }
   } else if (message.kind === "darkness") {
     services.theme.seen(message.isDark);
+  } else if (message.kind === "density") {
+    services.theme.density = message.density / page.zoom;
   } else if (message.kind === "mouse") {
     page.mousePressed.raise();
   } else if (message.kind === "title") {

@@ -29,7 +29,7 @@ export interface PageTargetOptions {
   readonly permissionCode: string | null;
   readonly place: PageSetup["place"];
   /** Sent to every new page before its first document. */
-  first(session: Session): readonly Promise<unknown>[];
+  first(session: Session): readonly unknown[];
   /** Called for the page's own session and for that of each frame in another process, before anything happens there. */
   watch(session: Session): void;
   watchWorker(session: Session): void;

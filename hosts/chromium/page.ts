@@ -5,6 +5,7 @@ import type { AppWindow } from "../../app/platform/windows.ts";
 import { goneError } from "../common/gone.ts";
 import { PageSignals } from "../common/page-signals.ts";
 import { zoomWithin } from "../common/zoom.ts";
+import type { Background } from "./background.ts";
 import type { Browser, Target, TargetOwner } from "./browser.ts";
 import { copyImage } from "./copy-image.ts";
 import { ChromiumDevTools } from "./devtools.ts";
@@ -31,11 +32,16 @@ import type { ChromiumStorage } from "./storage.ts";
 import { Watchdog } from "./watchdog.ts";
 import type { FromPage, MenuPlace, PageSetup, ToPage } from "./wire.ts";
 
+/** As in the engine. */
+const MAX_TITLE_LENGTH = 4096;
+
 /** What a page needs of the window or view that it belongs to. */
 export interface PagePlace {
   readonly kind: PageSetup["place"];
   readonly window: AppWindow | null;
   readonly hasKeyboard: boolean;
+  /** What is there before the first document; null for the browser's own white. */
+  readonly background: Background | null;
   giveKeyboard(): void;
   /** Pastes from the system's clipboard; `command` is the engine's name of how. */
   paste(command: string): void;
@@ -129,6 +135,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
         // Without it, a window that nobody sees paints nothing and is never ready to be shown.
         session.send("Emulation.setFocusEmulationEnabled", { enabled: place.kind === "window" }),
         session.send("Emulation.setEmulatedMedia", services.theme.media),
+        place.background && session.send("Emulation.setDefaultBackgroundColorOverride", place.background),
         session.send("Network.setCacheDisabled", { cacheDisabled: !storage.isKept }),
       ],
       watch: (session) => watchSession(this, session),
@@ -345,7 +352,9 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
 
   described(about: { readonly title: string }): void {
     // Without a title of its own, a page is called by its address.
-    const title = toShellForm(`https://${about.title}`).replace(/^https:\/\//, "");
+    const title = toShellForm(`https://${about.title}`)
+      .replace(/^https:\/\//, "")
+      .slice(0, MAX_TITLE_LENGTH);
     if (title === this.#title) return;
     this.#title = title;
     this.titleChanged.raise();

@@ -1,4 +1,5 @@
 import type { Size } from "../../app/platform/events.ts";
+import { backgroundOf } from "./background.ts";
 import type { Target, TargetOwner } from "./browser.ts";
 import type { Browsers } from "./browsers.ts";
 import { type Session, SessionClosed } from "./protocol.ts";
@@ -97,6 +98,10 @@ export class SmallWindow implements TargetOwner {
       session.send("Runtime.enable"),
       session.send("Runtime.addBinding", { name: "hostCall" }),
       session.send("Emulation.setEmulatedMedia", theme.media),
+      session.send(
+        "Emulation.setDefaultBackgroundColorOverride",
+        backgroundOf(theme.isDark ? "#1d2220" : "#ffffff"),
+      ),
       session.send("Runtime.runIfWaitingForDebugger"),
     ]);
     await session.send("Runtime.evaluate", {

@@ -6,6 +6,8 @@ import { areaOf } from "./place.ts";
 export class ChromiumTheme implements Theme {
   /** What each display leaves to windows, the main one first. A guess until the browser has started and told. */
   workAreas: readonly [Bounds, ...Bounds[]] = [{ x: 0, y: 0, width: 1600, height: 1000 }];
+  /** How many pixels of the display are as wide as one of a page, where the last window opened. */
+  density = 1;
   readonly #changed: () => void;
   #source: "light" | "dark" | "system" = "system";
   #isSystemDark = false;

@@ -14,6 +14,7 @@ import type { FromPage } from "./wire.ts";
  */
 export class ChromiumView implements View, PagePlace {
   readonly kind = "view";
+  readonly background = null;
   readonly id: number;
   readonly page: ChromiumPage;
   readonly #behind: ViewWindow;

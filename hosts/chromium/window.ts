@@ -5,6 +5,7 @@ import type { View } from "../../app/platform/views.ts";
 import type { AppWindow, WindowOptions } from "../../app/platform/windows.ts";
 import { refused } from "../common/asking.ts";
 import { WindowSignals } from "../common/window-signals.ts";
+import { type Background, backgroundOf } from "./background.ts";
 import { ChromiumPage, type PageParts, type PagePlace } from "./page.ts";
 import { ChromiumView } from "./view.ts";
 import type { ChromiumWindows } from "./windows.ts";
@@ -47,7 +48,6 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
     this.#windows = windows;
     this.options = options;
     this.page = new ChromiumPage({ ...parts, place: this, options: options.page });
-    if (options.background) this.setBackground(options.background);
     this.page.target.ready
       .then(() => {
         this.bounds = { ...this.bounds };
@@ -86,6 +86,10 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
 
   get views(): readonly View[] {
     return this.isDestroyed ? [] : this.#views;
+  }
+
+  get background(): Background | null {
+    return this.options.background ? backgroundOf(this.options.background) : null;
   }
 
   get bounds(): Bounds {
@@ -163,12 +167,7 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
   }
 
   setBackground(colour: string): void {
-    const [red = 255, green = 255, blue = 255] = (colour.match(/[\da-f]{2}/gi) ?? []).map((part) =>
-      Number.parseInt(part, 16),
-    );
-    this.page.command("Emulation.setDefaultBackgroundColorOverride", {
-      color: { r: red, g: green, b: blue, a: 1 },
-    });
+    this.page.command("Emulation.setDefaultBackgroundColorOverride", backgroundOf(colour));
   }
 
   setFullScreen(on: boolean): void {

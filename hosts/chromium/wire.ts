@@ -111,6 +111,7 @@ export type FromPage =
       readonly x: number;
       readonly y: number;
     }
+  | { readonly kind: "density"; readonly density: number }
   | { readonly kind: "visibility"; readonly isVisible: boolean }
   | { readonly kind: "key"; readonly press: WireKey }
   | { readonly kind: "mouse" }

@@ -63,6 +63,7 @@ export function watchPage(line: HostLine, place: "window" | "view"): void {
   const tellFocus = () => line.tell({ kind: "focus", hasFocus: document.hasFocus() });
   const tellShape = () =>
     line.tell({ kind: "shape", width: innerWidth, height: innerHeight, x: screenX, y: screenY });
+  line.tell({ kind: "density", density: devicePixelRatio });
   tellFocus();
   addEventListener("focus", tellFocus);
   addEventListener("blur", tellFocus);
