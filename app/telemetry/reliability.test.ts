@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { FakeClock } from "../../hosts/memory/fake-clock.ts";
+import { isDurableTelemetryMarker } from "./early-spool.ts";
 import { DesktopReliabilityTelemetry } from "./reliability.ts";
 import { DesktopTelemetryRuntimeGate } from "./runtime-gate.ts";
 import type { DesktopTelemetryEvent } from "./telemetry-events.ts";
@@ -304,7 +305,7 @@ it("goes on with the same events wherever a report is broken off, also under ano
   let kills = 0;
   for (let result = report(0); !result.isWhole; result = report(kills)) {
     expect(result).toEqual({ isWhole: false, told, all });
-    expect(folder.names().filter((name) => name.endsWith(".tmp") && !/[0-9a-f-]{36}/.test(name))).toEqual([]);
+    expect(folder.names().filter(isDurableTelemetryMarker)).toEqual([]);
     kills += 1;
   }
   expect(kills).toBeGreaterThan(50);
