@@ -291,6 +291,23 @@ it("does not end the next pick for a late word about the last element", async ()
   expect(bench.told("tab")).not.toContain("annotation-cancel");
 });
 
+it("marks the element again after each look at it, but never in the place of the next picker", async () => {
+  await show(await pick());
+  const sent = () => bench.host.asked("devTools.send") as Command[];
+  const marks = () => sent().filter(({ method }) => method === "Overlay.highlightNode").length;
+  const before = marks();
+  await bench.clock.advance(300);
+  expect(marks()).toBe(before + 3);
+  holds = ({ method }) => method === "Runtime.callFunctionOn";
+  await bench.clock.advance(100);
+  const closing = close({ rearm: true });
+  holds = () => false;
+  held[0]?.answer();
+  expect(await closing).toMatchObject({ ok: true });
+  await settle();
+  expect(marks()).toBe(before + 3);
+});
+
 it("takes the keyboard from other applications for the editor, and leaves a user alone who has gone elsewhere", async () => {
   const selectionId = await pick();
   bench.window.userMinimizes();
