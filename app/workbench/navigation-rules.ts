@@ -81,7 +81,8 @@ export function showInControlUi(
 ): void {
   const { browserNavigationError: navigationError, contents, scopeId: sessionKey, targetRef } = record;
   const detail = {
-    url: navigationError?.url ?? contents.url,
+    // The engine may still be making the page that a script writes into.
+    url: navigationError?.url ?? (contents.url || record.documentUrl),
     title: contents.title,
     sessionKey,
     targetRef,

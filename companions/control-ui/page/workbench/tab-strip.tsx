@@ -7,7 +7,7 @@ import type { Workbench } from "./workbench.ts";
 function titleOf({ address, content, page }: Tab): string {
   if (content.kind === "artifact") return content.name.replace(/\.html?$/, "");
   if (content.kind === "preview") return page.title || content.preview.artifact.title;
-  if (address === "") return "New tab";
+  if (address === "") return page.title && page.title !== page.url ? page.title : "New tab";
   // Until a page is there, the title is that of the one before.
   const isThere = page.url === address && !page.navigationError && page.title !== "about:blank";
   return (isThere && page.title) || placeOf(address);

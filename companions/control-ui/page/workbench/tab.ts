@@ -40,6 +40,8 @@ export class Tab {
   /** The conversation that it belongs to. */
   readonly session: string;
   surface: "none" | "coming" | "there" = "none";
+  /** Opened by a page or the agent, which may write into it: a receipt to print, for example, has no address. */
+  isAdopted = false;
   isClosing = false;
   isLeasing = false;
   page: PageState;
@@ -64,11 +66,11 @@ export class Tab {
     this.page = { ...NOWHERE, ...page };
   }
 
-  /** A place to begin from. What another page has written here, a receipt for example, has no address but a title. */
+  /** A place to begin from. */
   get isEmpty(): boolean {
-    const { title, url } = this.page;
-    const isBlank = url === "" || (url === "about:blank" && (title === "" || title === url));
-    return this.content.kind === "web" && isBlank && this.sentTo === null && this.problem === null;
+    const isBlank = this.page.url === "" || this.page.url === "about:blank";
+    const isWaiting = this.sentTo === null && this.problem === null && !this.isAdopted;
+    return this.content.kind === "web" && isBlank && isWaiting;
   }
 
   /** An advert that moves on in a page that is there says nothing about the page. */

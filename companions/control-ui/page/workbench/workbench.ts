@@ -325,6 +325,7 @@ export class Workbench {
   #adopt(surfaceId: string, { sessionKey, ...page }: OpenedPage): Tab {
     const opened = new Tab(surfaceId, { kind: "web" }, sessionKey, page);
     opened.surface = "there";
+    opened.isAdopted = true;
     this.tabs.splice(this.tabs.indexOf(this.shown) + 1, 0, opened);
     return opened;
   }
