@@ -3,7 +3,7 @@ import { beforeEach, describe, expect, it } from "vitest";
 import { FakeClock, settle } from "../../hosts/memory/fake-clock.ts";
 import { createMemoryPlatform, type MemoryHost } from "../../hosts/memory/host.ts";
 import type { Authority } from "../core/authority.ts";
-import { BootStatus } from "../core/boot-status.ts";
+import { BootStatus, DesktopStartupError } from "../core/boot-status.ts";
 import { ExitState } from "../core/exit-state.ts";
 import { OpenFlowAuthority } from "../core/open-flow-authority.ts";
 import { StartupStages } from "../core/startup-stages.ts";
@@ -115,6 +115,7 @@ class Stage {
         finishAppStartFailure: () => {},
       },
       surfaces: this.surfaces,
+      locale: { current: "en" },
       onboarding: {
         onboardingPromptProfileKey: null,
         forceOnboardingOnNextStartup: false,
@@ -313,6 +314,17 @@ describe("the open flow", () => {
     stage.surfaces.hasBrowserTabs = false;
     await open();
     expect(stage.page?.url).toBe(BOOT_PAGE);
+  });
+
+  it("says in plain words that a part is missing where the boot page cannot", async () => {
+    stage.startGateway = async () => {
+      throw new DesktopStartupError("runtime_missing", "runtime_root_missing: nothing at /some/path");
+    };
+    stage.surfaces.hasBrowserTabs = true;
+    await open();
+    const error = expect.stringMatching(/^A part of Pellowmarsh is missing\. .* install it again/);
+    expect(stage.connection.gatewayState).toMatchObject({ status: "error", error });
+    expect(stage.page?.url).toBe(CONTROL_UI);
   });
 
   it("ends with the document that was wanted last, also when another one is still on its way", async () => {

@@ -1,8 +1,9 @@
 import type { Authority } from "../core/authority.ts";
 import type { DesktopBootPhase, StartupFailureCode } from "../core/boot-state.ts";
-import { type BootStatus, startupFailureCode } from "../core/boot-status.ts";
+import { type BootStatus, DesktopStartupError, startupFailureCode } from "../core/boot-status.ts";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
+import type { DesktopLocaleId } from "../core/languages.ts";
 import { messageOf } from "../core/message-of.ts";
 import type { OpenAuthority } from "../core/open-flow-authority.ts";
 import type { StartupStageAttempt, StartupStages } from "../core/startup-stages.ts";
@@ -12,6 +13,7 @@ import type { GatewayConnection } from "../gateway/gateway-connection.ts";
 import { GatewayReadinessTimeoutError } from "../gateway/gateway-lifecycle.ts";
 import type { GatewayState } from "../gateway/gateway-state.ts";
 import { GatewayStartSupersededError } from "../gateway/start-authority.ts";
+import { textsFor } from "../src/page/boot-texts.ts";
 import type { AppStartStage } from "../telemetry/telemetry-words.ts";
 import type { DesktopWindows } from "./desktop-windows.ts";
 import type { MainDocuments } from "./main-documents.ts";
@@ -22,6 +24,7 @@ export interface OpenPassDeps {
   readonly log: DesktopLog;
   readonly stages: StartupStages;
   readonly boot: BootStatus;
+  readonly locale: { readonly current: DesktopLocaleId };
   readonly windows: DesktopWindows;
   readonly documents: MainDocuments;
   readonly writers: Pick<DesktopWriterAdmission, "untilOpen">;
@@ -194,8 +197,10 @@ export class OpenPass {
     // Whoever has taken the gateway over drives it from here, and nothing went wrong.
     if (!this.#authority.isCurrent() || failure instanceof GatewayStartSupersededError) return;
     const error = messageOf(failure);
+    const isForBootPage = this.#belongsToBootPage(failure);
+    const told = isForBootPage ? failure : this.#inWords(failure);
     if (connection.gatewayState.status !== "ready") {
-      connection.transitionGatewayConnection({ status: "error", error });
+      connection.transitionGatewayConnection({ status: "error", error: messageOf(told) });
     }
     log("desktop_open_failed", {
       profileKind: "primary",
@@ -203,13 +208,22 @@ export class OpenPass {
       gatewayStatus: connection.gatewayState.status,
       error,
     });
-    if (this.#belongsToBootPage(failure)) await documents.restoreMainWindowToBootPage();
+    if (isForBootPage) await documents.restoreMainWindowToBootPage();
     if (!this.#authority.isCurrent()) return;
-    if (windows.currentMainWindow()) boot.sendBootError(failure);
+    if (windows.currentMainWindow()) boot.sendBootError(told);
     telemetry.finishAppStartFailure(failure);
     stages.finish(this.#attempt, "fail", { error });
     if (failure instanceof GatewayReadinessTimeoutError) gateway.observeLateOwnedGatewayReadiness();
   }
+
+  /** The Control UI has no words of its own for a part that is missing, and its path tells the user nothing. */
+  #inWords(failure: unknown): unknown {
+    const code = startupFailureCode(failure);
+    if (code !== "runtime_missing") return failure;
+    const texts = textsFor(this.#deps.locale.current);
+    return new DesktopStartupError(code, `${texts["missing.title"]}. ${texts["missing.message"]}`);
+  }
+
   /** Where it is the only page that can help, or the only one there is. It would close the web pages that are open. */
   #belongsToBootPage(failure: unknown): boolean {
     const { documents, surfaces } = this.#deps;
