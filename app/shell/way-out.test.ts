@@ -33,6 +33,16 @@ function start(userDataDir: string, environment: Readonly<NodeJS.ProcessEnv> = {
   return shell;
 }
 
+/** Presses the reset, and waits for the gateway and the set-up that follow. */
+async function resetAndStart(shell: RunningShell): Promise<void> {
+  expect(shell.page.url).toMatch(/boot\.html$/);
+  const ready = shell.nextPhase("ready");
+  expect(await shell.ask("resetDesktopSettings")).toMatchObject({ ok: true });
+  await ready;
+  await vi.waitFor(() => expect(shell.setUp?.isVisible).toBe(true), TIMES);
+  expect(await shell.ask("getGatewayStatus")).toMatchObject({ status: "ready" });
+}
+
 const saved = (more: object) => JSON.stringify({ provider: "anthropic", ...more });
 const locked = saved({ encryptedApiKey: "a2V5", encryption: "safeStorage" });
 
@@ -53,15 +63,26 @@ it.each([
   shell.host.encryption.available = false;
   const state = () => shell.ask("getBootState");
   await vi.waitFor(async () => expect(await state()).toMatchObject({ error: { code } }), TIMES);
-  expect(shell.page.url).toMatch(/boot\.html$/);
-
-  const ready = shell.nextPhase("ready");
-  expect(await shell.ask("resetDesktopSettings")).toMatchObject({ ok: true });
-  await ready;
-  await vi.waitFor(() => expect(shell.setUp?.isVisible).toBe(true), TIMES);
-  expect(await shell.ask("getGatewayStatus")).toMatchObject({ status: "ready" });
+  await resetAndStart(shell);
   // What the user did not want to share stays so.
   expect(readFileSync(config, "utf8")).toContain("disable_network_observability = true");
+});
+
+it("leaves an older profile's key where it is, once a reset was chosen over its locked keychain", async () => {
+  const userDataDir = mkdtempSync(join(tmpdir(), "shell-"));
+  const older = join(userDataDir, "recovery-profiles", "11111111-2222-4333-8444-555555555555");
+  mkdirSync(join(older, "pellowmarsh"), { recursive: true });
+  writeFileSync(join(older, "desktop-credential.json"), locked);
+  const shell = start(userDataDir, { PELLOWMARSH_DESKTOP_SECRET_STORAGE: "" });
+  shell.host.encryption.available = false;
+  const error = { code: "keychain_unavailable" };
+  await vi.waitFor(async () => expect(await shell.ask("getBootState")).toMatchObject({ error }), TIMES);
+  await resetAndStart(shell);
+  // The next start looks for it no more.
+  const ready = shell.nextPhase("ready");
+  await shell.ask("retryStartup");
+  await ready;
+  expect(existsSync(join(userDataDir, "desktop-credential.json"))).toBe(false);
 });
 
 it("asks for a model service also when the reset has died halfway, and when the user quits meanwhile", async () => {

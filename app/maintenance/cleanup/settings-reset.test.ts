@@ -28,6 +28,7 @@ test.each([
       },
     },
     unansweredSetup,
+    pendingSetups: { forget: () => {} },
     inspection: {
       delete: async (report: DesktopCleanupReport) => {
         // It stands there before anything goes, in case nobody comes back from here.
