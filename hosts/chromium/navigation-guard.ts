@@ -85,7 +85,8 @@ export class NavigationGuard {
     const initiator = foreign && !frame.isIn(foreign) ? foreign : frame;
     this.#initiator = initiator;
     let mayLeave = true;
-    if (!HELD.test(url) && !/^(about|javascript):/i.test(url)) {
+    // An empty window has no address at first.
+    if (url !== "" && !HELD.test(url) && !/^(about|javascript):/i.test(url)) {
       mayLeave = this.#ask(frame, url, false, initiator);
       if (OWN_SCHEME.test(url)) {
         // Begun now, it would be cancelled by the navigation that is still under way.
