@@ -2,7 +2,7 @@
 import { createHash } from "node:crypto";
 import { lstatSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
-import { join, resolve, sep } from "node:path";
+import { join, relative, resolve, sep } from "node:path";
 import { exists } from "../../common/files.ts";
 import { Profile } from "../profile.ts";
 import { openJournals } from "./journal.ts";
@@ -74,7 +74,8 @@ function obstacle(profile: Profile, mode: CleanupMode): string | null {
     // Only the link would go, and the data that it leads to would stay.
     if (isLink(userData) || isLink(home)) return "profile_linked";
     const root = exists(userData) ? realpathSync(userData) : userData;
-    if (`${realpathSync(homedir())}${sep}`.startsWith(`${root}${sep}`)) return "user_data_holds_home";
+    const way = relative(root, realpathSync(homedir()));
+    if (way.split(sep)[0] !== "..") return "user_data_holds_home";
   }
   if (mode === "delete-all-user-data") return null;
   const other = openJournals(profile).find(({ kind, isRunning }) => isRunning || kind !== "profile-cleanup");

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, renameSync, symlinkSync, writeFileS
 import { basename, dirname, join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import { finished, installTestRuntime, TestProfile } from "../testing.ts";
-import type { CleanupMode, CleanupReport } from "./cleanup-inventory.ts";
+import { type CleanupMode, type CleanupReport, listCleanup } from "./cleanup-inventory.ts";
 
 let runtime: Awaited<ReturnType<typeof installTestRuntime>>;
 let profile: TestProfile;
@@ -98,6 +98,7 @@ test("deletes everything after the application's end, and only what was approved
 test("deletes nothing where the data lies elsewhere, or is not the application's alone", async () => {
   profile.environment = { HOME: join(profile.userData, "backups") };
   expect((await listed("delete-all-user-data"))?.stable_code).toBe("user_data_holds_home");
+  expect(listCleanup("/", "delete-all-user-data").stable_code).toBe("user_data_holds_home");
   profile.environment = {};
   const journal = join(profile.userData, ".pellowmarsh.profile-replace.json");
   writeFileSync(journal, "{}");

@@ -25,6 +25,8 @@ test("archives older profiles once, and offers their credential until it is ackn
     const legacy = join(profile.userData, "recovery-profiles", LEGACY);
     mkdirSync(join(legacy, "pellowmarsh"), { recursive: true });
     writeFileSync(join(legacy, "desktop-credential.json"), '{"provider":"old"}');
+    writeFileSync(join(legacy, "pellowmarsh", "config.toml"), '[llm]\nprovider = "old"\n');
+    const own = profile.read(profile.config);
 
     const { code, result } = await run("consolidate-profiles");
     expect({ code, result }).toMatchObject({
@@ -38,6 +40,9 @@ test("archives older profiles once, and offers their credential until it is ackn
     });
     expect(profile.read(result.configuration_source_credential_path)).toBe('{"provider":"old"}');
     expect(readdirSync(dirname(legacy))).toEqual([]);
+    // The configuration that its key belongs to comes along, and none is lost for it.
+    expect(profile.read(profile.config)).toContain('provider = "old"');
+    expect(profile.read(join(result.backup_path, "replaced-config.toml"))).toBe(own);
 
     expect(await run("consolidate-profiles")).toEqual({ code: 0, result: { ...result, outcome: "noop" } });
     const transaction = result.backup_path.split("/").at(-1);

@@ -128,6 +128,8 @@ class Archive {
     const older = source && readOptional(join(archive, source.id, "pellowmarsh", "config.toml"));
     const own = readOptional(this.profile.config);
     if (!older || !own || modelService(own) || !modelService(older)) return;
+    // It may say more than which models to use.
+    replaceFile(join(archive, "..", "replaced-config.toml"), own);
     replaceFile(this.profile.config, older);
     raiseRevision(this.profile);
   }

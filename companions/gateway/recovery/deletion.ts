@@ -34,14 +34,23 @@ export function remove(path: string): boolean {
   return !exists(path);
 }
 
+/** Empty for a folder that may not be listed, as the one above the user-data folder: that is no reason to stop. */
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
+
 /** Removes what a killed deletion has left, in the user-data folder and beside it. */
 export function removeLeftovers(userData: string): void {
   const removeIn = (folder: string, isOurs: (name: string) => boolean) => {
-    for (const name of readdirSync(folder)) {
+    for (const name of namesIn(folder)) {
       const original = ASIDE.exec(name)?.[1];
       if (original !== undefined && isOurs(original)) remove(join(folder, name));
     }
   };
-  if (exists(userData)) removeIn(userData, () => true);
+  removeIn(userData, () => true);
   removeIn(dirname(userData), (original) => original === basename(userData));
 }
