@@ -92,7 +92,11 @@ it("is a browser: with tabs, a search, questions, files, and a way on when somet
   await permissions.until("document.querySelector('output').textContent.includes('Camera: NotAllowedError')");
 
   await go(`${services.site}/popups`);
-  await click(await pageAt("/popups"), "A link into a new tab");
+  const popups = await pageAt("/popups");
+  await ui.until("document.activeElement.localName === 'pellowmarsh-views'");
+  await type(ui, "F6");
+  await ui.until("document.activeElement === document.body");
+  await click(popups, "A link into a new tab");
   const popup = await pageAt("/popup");
   await says("[data-shown]", "A new window");
   await isSeen(popup, true);

@@ -21,7 +21,7 @@ export async function click(page: DevToolsPage, text: string): Promise<void> {
 
 /** The window may close before it has answered. */
 export async function type(page: DevToolsPage, ...inputs: readonly string[]): Promise<void> {
-  const keys: Readonly<Record<string, number>> = { Tab: 9, Enter: 13, Escape: 27 };
+  const keys: Readonly<Record<string, number>> = { Tab: 9, Enter: 13, Escape: 27, F6: 117 };
   for (const input of inputs) {
     const code = keys[input];
     const press = { key: input, code: input, windowsVirtualKeyCode: code };

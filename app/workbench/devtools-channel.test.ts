@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from "vitest";
-import { settle, TestWorkbench } from "./testing.ts";
+import { SITE, settle, TestWorkbench } from "./testing.ts";
 
 let bench: TestWorkbench;
 beforeEach(async () => {
@@ -31,6 +31,25 @@ it("sends one command at a time, and waits for none longer than 5 s", async () =
   expect(sent).toEqual(["Page.hangs", "DOM.next"]);
   bench.page("tab").devTools.end("replaced");
   expect(await send("DOM.gone")).toBe("The isolated DOM inspector is unavailable.");
+});
+
+it("ends the script of a page that hangs before the page is left, whoever waits for an answer of it", async () => {
+  const page = bench.page("tab");
+  const done: string[] = [];
+  bench.host.answers.devTools = (method) => {
+    done.push(method);
+    return method === "Page.hangs" ? new Promise(() => {}) : {};
+  };
+  bench.host.answers.load = async (url) => {
+    done.push(url);
+    return { status: 200 };
+  };
+  const { channel } = bench.record("tab");
+  channel.command("Page.hangs").catch(() => {});
+  await settle();
+  page.unresponsive.raise();
+  expect(await bench.navigate("tab", "navigate", { url: `${SITE}away` })).toEqual({ ok: true });
+  expect(done).toEqual(["Page.hangs", "Runtime.terminateExecution", `${SITE}away`]);
 });
 
 it("tells when the engine takes the channel away, but not when the page or the surface ends", async () => {

@@ -5,6 +5,8 @@ import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 import { failRecord } from "./surface-teardown.ts";
 
 const NATIVE_WORKBENCH_CDP_TIMEOUT_MS = 5000;
+/** It takes some milliseconds, or nothing but the end of the page helps. */
+const SCRIPT_END_MS = 1000;
 /** What annotation and the agent need. */
 const DOMAINS = ["Page", "Runtime", "DOM", "Overlay"];
 
@@ -48,6 +50,16 @@ export class DevToolsChannel {
     devTools.attach("1.3");
     devTools.message.listen((message) => this.#hear(message));
     devTools.detached.listen(({ reason }) => this.#detached(reason));
+  }
+
+  /**
+   * Ends the script that keeps the page from doing anything else. All other commands may be waiting for just that, so this one
+   * passes them.
+   */
+  async endScript(): Promise<void> {
+    const { contents, manager } = this.#record;
+    const ending = contents.devTools.send("Runtime.terminateExecution").catch(() => {});
+    await inTime(manager.options.clock, SCRIPT_END_MS, ending, () => {});
   }
 
   /** The surface ends. */

@@ -193,6 +193,14 @@ test("whoever hears of a crash may ask for a new surface at once, and gets it", 
   expect(bench.record("tab")).not.toBe(crashed);
 });
 
+it("gives the keyboard back to the window at F6, but not at that of the agent in another tab", async () => {
+  await bench.openTab("tab");
+  const page = bench.page("tab");
+  expect(page.press("F6")).toBe(true);
+  page.focus();
+  expect([page.press("F6"), bench.window.page.isFocused]).toEqual([false, true]);
+});
+
 it.each([
   ["find", "f", { control: true, shift: true }, "url-preview", "linux"],
   ["find", "F", { meta: true }, "url-preview", "darwin"],
@@ -203,6 +211,7 @@ it.each([
   ["reload-ignoring-cache", "F5", { control: true }, "url-preview", "darwin"],
   ["reload-ignoring-cache", "r", { control: true, shift: true }, "url-preview", "win32"],
   [null, "F5", { alt: true }, "url-preview", "linux"],
+  ["leave", "F6", {}, "artifact-preview", "linux"],
   [null, "Escape", {}, "url-preview", "linux"],
   ["escape", "Escape", {}, "artifact-html", "linux"],
   ["devtools", "F12", {}, "artifact-preview", "linux"],

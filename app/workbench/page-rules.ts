@@ -95,9 +95,12 @@ function keyPressed(
   press: KeyPress,
 ): void {
   const command = workbenchCommandForKey(press, record, manager.options.platform.application.platform);
-  if (!command) return;
+  // The agent presses keys too, also in a tab that the user is not in.
+  if (!command || (command === "leave" && !record.contents.isFocused)) return;
   press.refuse();
   switch (command) {
+    case "leave":
+      return record.owner.page.focus();
     case "find":
       record.owner.page.focus();
       return manager.emit(record, "find-requested");
@@ -114,7 +117,7 @@ function keyPressed(
   }
 }
 
-export type WorkbenchCommand = "find" | "reload" | "reload-ignoring-cache" | "escape" | "devtools";
+export type WorkbenchCommand = "leave" | "find" | "reload" | "reload-ignoring-cache" | "escape" | "devtools";
 
 /** The first row that fits decides. */
 export function workbenchCommandForKey(
@@ -132,6 +135,7 @@ export function workbenchCommandForKey(
   const isTab = kind === "url-preview";
   const isPrimaryHeld = (platform === "darwin" ? meta : control) && !alt;
   const letter = key.toLowerCase();
+  if (key === "F6" && !alt && !control && !meta) return "leave";
   if (isTab && isPrimaryHeld && letter === "f") return "find";
   if (isTab && ((key === "F5" && !alt) || (isPrimaryHeld && letter === "r"))) {
     return shift || (key === "F5" && control) ? "reload-ignoring-cache" : "reload";

@@ -53,6 +53,8 @@ export async function navigateSurface(
     await record.begun;
     return navigateSurface(manager, request, options);
   }
+  // A page that hangs takes part in being left: it says whether it agrees, and may share its process with the next one.
+  if (record.browserUnresponsive && MOVES.includes(action)) await record.channel.endScript();
   if (record.kind === "artifact-preview" && !LEAVING_ALONE.includes(action)) {
     await record.annotation.cancel("surface-navigation");
   }
