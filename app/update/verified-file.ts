@@ -49,6 +49,8 @@ export async function streamResponseToVerifiedFile(
 }
 
 function declaredLength({ headers }: Response): number | null {
+  // The length of a packed reply is that of the package, and what arrives here is unpacked.
+  if ((headers.get("content-encoding") ?? "identity") !== "identity") return null;
   const length = headers.get("content-length");
   return length !== null && /^\d+$/.test(length) ? Number(length) : null;
 }
@@ -80,9 +82,9 @@ async function receive(
   }
 }
 
-/** What a process has left that was killed while it wrote. */
+/** What a process has left that was killed while it wrote. A file that somebody still looks into stays until next time. */
 export async function removeUnfinishedFiles(folder: string): Promise<void> {
   const names = await readdir(folder).catch(() => []);
   const unfinished = names.filter((name) => /\.[0-9a-f]{8}-[0-9a-f-]{27}\.(?:part|tmp)$/.test(name));
-  await Promise.all(unfinished.map((name) => rm(join(folder, name), { force: true })));
+  await Promise.all(unfinished.map((name) => rm(join(folder, name), { force: true }).catch(() => {})));
 }

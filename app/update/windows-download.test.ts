@@ -6,6 +6,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import type { Fault } from "../../companions/common/control.ts";
 import { assetOf } from "../../companions/services/releases/packages.ts";
 import { TestUpdates } from "./testing.ts";
+import { streamResponseToVerifiedFile } from "./verified-file.ts";
 
 const environment = { PELLOWMARSH_DESKTOP_UPDATE_SOURCE: "oss" };
 const RELEASE = { version: "2.5.0", installerBytes: 200_000 };
@@ -209,6 +210,45 @@ describe("looks at the signature", () => {
     expect(await test.ask("downloadUpdate")).toMatchObject({ status: "downloaded" });
     if (isKept) expect(transfers()).toBe(before);
   });
+});
+
+it("tells only who has asked for another look that nobody can judge the installer", async () => {
+  const unable = new Error("PowerShell has ended.");
+  test.windows.signature = unable;
+  await test.ask("checkForUpdates");
+  await test.until("error");
+  test.restart({ environment });
+  let answer = () => {};
+  const looked = new Promise<void>((resolve) => {
+    Object.defineProperty(test.windows, "signature", {
+      get: () => {
+        resolve();
+        return new Promise((_, reject) => {
+          answer = () => reject(unable);
+        });
+      },
+    });
+  });
+  const asked = test.ask("checkForUpdates");
+  await looked;
+  const others = [test.updates.handlers.getUpdateState(), test.ask("relaunchToUpdate")];
+  answer();
+  expect(await Promise.all(others)).toHaveLength(2);
+  expect(await asked).toMatchObject({ status: "error", errorCode: "signature_unavailable" });
+});
+
+it("takes a packed reply for what it is, although its length is that of the package", async () => {
+  const bytes = Buffer.alloc(1000, "installer");
+  const reply = new Response(bytes, { headers: { "content-encoding": "gzip", "content-length": "40" } });
+  const path = join(folder(), INSTALLER);
+  const totals: unknown[] = [];
+  await streamResponseToVerifiedFile(reply, path, {
+    maxBytes: 1000,
+    expectedSha256: createHash("sha256").update(bytes).digest("hex"),
+    onProgress: (_, total) => totals.push(total),
+  });
+  expect(readFileSync(path)).toEqual(bytes);
+  expect(new Set(totals)).toEqual(new Set([null]));
 });
 
 it("removes what a killed process has left, and nothing else", async () => {

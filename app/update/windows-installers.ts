@@ -61,7 +61,7 @@ export class WindowsInstallers {
    * they hear of a failure.
    */
   restoreWindowsUpdateCache(isForced = false): Promise<void> {
-    if (this.#restore) return this.#restore;
+    if (this.#restore) return isForced ? this.#restore : this.#restore.catch(() => {});
     if (isForced && !this.verifiedManualInstallerPath) this.#isRestored = false;
     const isManual = this.#deps.gates.desktopUpdateInstallMode === "manual";
     if (this.#isRestored || !isManual || this.#isHeld) return Promise.resolve();
