@@ -40,7 +40,8 @@ const PROGRAM = `
 
 it("offers a whole installer or none after a kill at any moment, and fetches it then", async () => {
   const test = new TestUpdates();
-  test.releases.offer({ version: "2.5.0", installerBytes: 100_000 });
+  // It comes in one piece, or the disk would change more often in one run than in another.
+  test.releases.offer({ version: "2.5.0", installerBytes: 1000 });
   await test.start();
   const program = join(test.folder, "program.mjs");
   await build({
