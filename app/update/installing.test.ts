@@ -247,13 +247,19 @@ describe("on macOS", () => {
     await untilGatewayIsBack();
     shell.host.fail("updater.quitAndInstall", null);
 
+    const [window] = shell.host.windows.allWindows;
+    window?.hide();
     answers.prepareUpdate = async () => {
       await sleep(100);
       for (const word of ["signature", "again"]) updater.failed.raise({ error: new Error(word) });
     };
     expect(await shell.ask("relaunchToUpdate")).toMatchObject({ status: "applying" });
     await untilGatewayIsBack(3);
-    expect(dialogs().map(({ detail }) => detail)).toEqual(["busy", "signature"]);
+    expect(dialogs()).toMatchObject([
+      { window, detail: "busy" },
+      { window: null, detail: "signature" },
+    ]);
+    expect(window?.isVisible).toBe(false);
 
     answers.prepareUpdate = () => void updaterSaw.push(living());
     menu();

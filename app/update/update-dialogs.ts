@@ -37,7 +37,9 @@ export class UpdateDialogs {
       console.log(`[mock-updater] ${text(title)} response=${response}`);
       return;
     }
-    await dialogs.askUser(currentMainWindow(), {
+    const window = currentMainWindow();
+    // On a hidden window nobody would see it.
+    await dialogs.askUser(window?.isVisible ? window : null, {
       kind,
       title: text(title),
       message: text(message),
