@@ -228,6 +228,9 @@ test("a page has the title that its document comes with, and each one after that
   await until(() => page.title === "first");
   await page.runScript(`document.title = "second"`);
   await until(() => page.title === "second");
+  // A receipt to print, for example, is written by another page.
+  await page.runScript("document.open(), document.write('<title>third</title>'), document.close()");
+  await until(() => page.title === "third");
   page.window?.destroy();
 });
 

@@ -72,6 +72,7 @@ export function watchSession(page: ChromiumPage, session: Session): void {
       page.navigatedInPage.raise(step);
     });
   });
+  session.on("Page.documentOpened", ({ frame: { id } }) => page.target.tell(id, { kind: "written" }));
   session.on("Page.frameStartedLoading", ({ frameId }) => {
     const frame = frames.find(frameId);
     history.settle();

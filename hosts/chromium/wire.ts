@@ -160,7 +160,9 @@ export type ToPage =
   | { readonly kind: "permission"; readonly id: number; readonly isAllowed: boolean }
   | { readonly kind: "drawCapture"; readonly capture: number; readonly jpeg: string }
   | { readonly kind: "popUp"; readonly popUp: PopUp }
-  | { readonly kind: "closePopUp"; readonly menu: number };
+  | { readonly kind: "closePopUp"; readonly menu: number }
+  /** A script writes another document in place of this one, which has taken every listener from its window. */
+  | { readonly kind: "written" };
 
 /** Every kind of buffer, by the name under which it travels. */
 const BUFFERS = {

@@ -26,8 +26,23 @@ export function startPage(setup: PageSetup, programs: Partial<Record<PageScript,
   }
   const line = new HostLine();
   program?.run(new ChromiumPageHost(line, setup.secret));
-  watchPage(line, setup.place);
-  watchTitle(line);
+  const probe = `${setup.secret}-watched`;
+  let isWatched = false;
+  const watch = () => {
+    addEventListener(probe, () => {
+      isWatched = true;
+    });
+    watchPage(line, setup.place);
+    watchTitle(line);
+  };
+  watch();
+  line.listen(({ kind }) => {
+    if (kind !== "written") return;
+    // Of several that were written at once, only the last one is there.
+    isWatched = false;
+    dispatchEvent(new Event(probe));
+    if (!isWatched) watch();
+  });
   if (setup.permissionLine) answerPermissionCalls(line, setup.permissionLine);
   new TextSearch();
   offerImages();

@@ -6,9 +6,11 @@ export function watchTitle(line: HostLine): void {
   const tell = () => {
     if (document.title) line.tell({ kind: "title", title: document.title });
   };
-  addEventListener("DOMContentLoaded", () => {
+  const begin = () => {
     tell();
     const watched = { childList: true, characterData: true, subtree: true };
     if (document.head) new MutationObserver(tell).observe(document.head, watched);
-  });
+  };
+  if (document.readyState === "loading") addEventListener("DOMContentLoaded", begin);
+  else begin();
 }
