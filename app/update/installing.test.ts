@@ -177,7 +177,8 @@ describe("while an update is being checked", () => {
   let answer: () => void;
   let applied: Promise<unknown>;
   beforeEach(async () => {
-    await ready();
+    // How long Windows may take to call the end of a session off.
+    await ready({ 15000: 1000 });
     const waits = new Promise<void>((resolve) => {
       answer = resolve;
     });
