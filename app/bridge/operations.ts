@@ -24,6 +24,16 @@ import {
   parseCleanupPreviewId,
 } from "../maintenance/cleanup/cleanup-pages.ts";
 import {
+  type DesktopMigrationBrowseResult,
+  type DesktopMigrationProgress,
+  type DesktopMigrationResult,
+  type DesktopMigrationRunResult,
+  type DesktopMigrationSummary,
+  parseMigrationBrowseRequest,
+  parseMigrationRunRequest,
+  parseMigrationSummaryRequest,
+} from "../maintenance/import/import-pages.ts";
+import {
   parseRecoveryPlace,
   parseWorkspaceChoice,
   type RecoveryOperationResponse,
@@ -247,18 +257,23 @@ export const operations = {
   ),
   revealDesktopUserData: from("recoveryPage").answers<boolean>(cleanupRefusal),
 
-  migrationBrowseSource: from("recoveryPage", anything).answers<unknown>({
+  migrationBrowseSource: from(
+    "recoveryPage",
+    parseMigrationBrowseRequest,
+  ).answers<DesktopMigrationBrowseResult>({
     answers: { ok: false, error: "Data transfer is available only from the trusted desktop window." },
   }),
-  migrationSummary: from("recoveryPage", anything).answers<unknown>({
+  migrationSummary: from("recoveryPage", parseMigrationSummaryRequest).answers<DesktopMigrationSummary>({
     answers: { ok: false, candidate: null, report: null, raw: "Untrusted data transfer request." },
   }),
-  migrationRun: from("recoveryPage", anything).answers<unknown>({
+  migrationRun: from("recoveryPage", parseMigrationRunRequest).answers<DesktopMigrationRunResult>({
     answers: { ok: false, report: null, detail: "Untrusted data transfer request." },
   }),
-  migrationTakeLastResult: from("recoveryPage").answers<unknown>({ answers: null }),
-  migrationPeekLastResult: from("recoveryPage").answers<unknown>({ answers: null }),
-  migrationDismissLastResult: from("recoveryPage").answers<unknown>({ answers: { ok: false } }),
+  migrationTakeLastResult: from("recoveryPage").answers<DesktopMigrationResult | null>({ answers: null }),
+  migrationPeekLastResult: from("recoveryPage").answers<DesktopMigrationResult | null>({ answers: null }),
+  migrationDismissLastResult: from("recoveryPage").answers<{ readonly ok: boolean }>({
+    answers: { ok: false },
+  }),
 
   getRecoveryState: from("mainWindowPage").answers<RecoveryStateSnapshot>(),
   retryProfileConsolidation: from("controlUi").answers<{ readonly ok: boolean; readonly error?: string }>({
@@ -319,7 +334,7 @@ export const events = {
   onAccountState: event<DesktopAccountState>("mainAndOnboardingWindow"),
   onUpdateState: event<DesktopUpdateSnapshot>("everyWindow"),
   onRecoveryState: event<RecoveryStateSnapshot>("mainWindow"),
-  onMigrationProgress: event<unknown>("everyWindow"),
+  onMigrationProgress: event<DesktopMigrationProgress>("everyWindow"),
   onWorkbenchSurfaceEvent: event<NativeWorkbenchSurfaceEvent>("mainWindow"),
 };
 

@@ -3,13 +3,12 @@ import type { DesktopCleanup } from "./cleanup/desktop-cleanup.ts";
 import type { RecoveryOperations } from "./recovery-operations.ts";
 import type { DesktopRecoveryState } from "./recovery-state.ts";
 
-/** The bridge operations of recovery, clean-up and import. The last is not there yet. */
+/** The bridge operations of recovery and clean-up. */
 export function maintenanceHandlers(
   state: DesktopRecoveryState,
   operations: RecoveryOperations,
   cleanup: DesktopCleanup,
 ) {
-  const importMissing = "Importing an older installation is not available in this version.";
   return {
     getRecoveryState: () => state.snapshot(),
     chooseRecoveryWorkspace: (_call, payload) => operations.chooseWorkspace(payload, "workspace"),
@@ -26,11 +25,5 @@ export function maintenanceHandlers(
     discardDesktopCleanup: (_call, previewId) => cleanup.discardDesktopCleanup(previewId),
     applyDesktopCleanup: (_call, request) => cleanup.applyDesktopCleanup(request),
     revealDesktopUserData: () => operations.revealPath({ target: "backups" }),
-    migrationBrowseSource: () => ({ ok: false, error: importMissing }),
-    migrationSummary: () => ({ ok: false, candidate: null, report: null, raw: importMissing }),
-    migrationRun: () => ({ ok: false, report: null, detail: importMissing }),
-    migrationTakeLastResult: () => null,
-    migrationPeekLastResult: () => null,
-    migrationDismissLastResult: () => ({ ok: false }),
   } satisfies Partial<Handlers>;
 }

@@ -39,6 +39,11 @@ export class ProfileHold implements Disposable {
     return exclusive && new ProfileHold(deps, exclusive, label);
   }
 
+  /** Somebody else waits for it, and may end the application with it. */
+  get isContested(): boolean {
+    return this.#deps.writers.hasOtherOwner(this.#exclusive.admissionToken);
+  }
+
   /**
    * Completes when everybody who was at work has finished. Accounts and telemetry get half a minute. One that cannot save
    * what it holds is a reason to stop only for whoever deletes or replaces that: nobody else stays locked out for it.

@@ -65,6 +65,7 @@ const gate = (changes: Partial<StartupProfileGateDeps> = {}) => {
       },
     },
     consolidation: merge,
+    reconciliation: { recoverPendingMigrationReconciliation: async () => false },
     adoption: {
       adoptPendingCredential: async () => {
         did.push("adopt");

@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { expect, test, vi } from "vitest";
 import { FakeClock } from "../../hosts/memory/fake-clock.ts";
@@ -22,6 +23,9 @@ const ANSWER = {
   revision: 3,
 };
 const print = (text: string) => `process.stdout.write(${JSON.stringify(text)});`;
+
+/** A busy machine may need seconds to start or end a process. */
+const BUSY = { timeout: 20_000 };
 
 /** The engine is a line of script. */
 function engine(script: string) {
@@ -59,7 +63,7 @@ function engine(script: string) {
       const found = events.find((entry) => entry.event === event);
       if (!found) throw new Error(`${event} has not happened.`);
       return found.detail;
-    });
+    }, BUSY);
   return { clock, writers, recovery, runner, profile, resolveGatewayRuntime, run, seen };
 }
 
@@ -125,7 +129,10 @@ function stubbornEngine() {
     const result = all.run(command, reserved);
     const settled = vi.fn();
     result.catch(settled);
-    process.kill(Number((await all.seen("recovery_child_spawned")).pid), "SIGSTOP");
+    const pid = Number((await all.seen("recovery_child_spawned")).pid);
+    process.kill(pid, "SIGSTOP");
+    // Until it has really stopped, the request to end would overtake this one.
+    await vi.waitFor(() => expect(readFileSync(`/proc/${pid}/stat`, "utf8")).toContain(") T "), BUSY);
     await all.clock.advance(120_000);
     return { result, settled };
   };
@@ -141,7 +148,7 @@ test("after a time-out the writer slot stays taken until the engine has ended", 
   });
   expect(writers.activeCount).toBe(1);
   await clock.advance(5_000);
-  await vi.waitFor(() => expect(writers.activeCount).toBe(0));
+  await vi.waitFor(() => expect(writers.activeCount).toBe(0), BUSY);
 });
 
 test("a caller that holds the slot itself hears of the time-out only when the engine has ended", async () => {

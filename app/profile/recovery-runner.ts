@@ -18,7 +18,7 @@ import {
 
 /** In characters of the decoded output. */
 export const RECOVERY_STDOUT_LIMIT = 2 * 1024 * 1024;
-const RECOVERY_COMMAND_TIMEOUT_MS = 60_000;
+export const RECOVERY_COMMAND_TIMEOUT_MS = 60_000;
 export const RECOVERY_MUTATING_COMMAND_TIMEOUT_MS = 120_000;
 /** How long a command waits for another holder of the profile's locks, such as an exiting gateway. */
 export const RECOVERY_LOCK_TIMEOUT_SECONDS = 5;

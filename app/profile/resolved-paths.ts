@@ -7,11 +7,13 @@ export function resolvedPathsEqual(
   b: string,
   platform: NodeJS.Platform = process.platform,
 ): boolean {
-  const identity = (path: string) => {
-    const real = realPath(path);
-    return platform === "win32" ? real.toLowerCase() : real;
-  };
-  return identity(a) === identity(b);
+  return comparablePath(a, platform) === comparablePath(b, platform);
+}
+
+/** The text by which a file or folder can be told from others, links resolved. Only for comparisons. Never fails. */
+export function comparablePath(path: string, platform: NodeJS.Platform = process.platform): string {
+  const real = realPath(path);
+  return platform === "win32" ? real.toLowerCase() : real;
 }
 
 function realPath(path: string): string {

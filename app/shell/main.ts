@@ -8,8 +8,8 @@ import { DESKTOP_RENDERER_SCHEME } from "../core/renderer-address.ts";
 import { createFiles } from "../files/files.ts";
 import { createGateway } from "../gateway/gateway.ts";
 import { isForeignGateway } from "../gateway/gateway-state.ts";
+import { MigrationSetupRecords } from "../maintenance/import/pending-setup-record.ts";
 import { createMaintenance } from "../maintenance/maintenance.ts";
-import { noPendingSetups } from "../maintenance/pending-setups.ts";
 import { DesktopRecoveryState } from "../maintenance/recovery-state.ts";
 import { createOnboarding, createOnboardingFlows } from "../onboarding/onboarding.ts";
 import type { Platform } from "../platform/platform.ts";
@@ -67,7 +67,7 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
   });
   const browserServer = createBrowserServer(ground, workbench.surfaces);
   const locations = applicationLocations(application, runtimes);
-  const pendingSetups = noPendingSetups;
+  const pendingSetups = new MigrationSetupRecords(ground);
   const onboarding = createOnboardingFlows(ground, platform, {
     ...locations,
     accounts,

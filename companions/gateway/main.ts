@@ -1,6 +1,7 @@
 /** The gateway runtime: one program whose first words choose what it does. */
 import { Control } from "../common/control.ts";
 import { cleanupTrees } from "./cleanup-trees.ts";
+import { runMigration } from "./migrate/command.ts";
 import { probeDraft } from "./probe-draft.ts";
 import { runCleanup } from "./recovery/cleanup.ts";
 import { runRecovery } from "./recovery/command.ts";
@@ -23,6 +24,7 @@ async function main(words: readonly string[]): Promise<number | null> {
     const run = RECOVERY.find(({ commands }) => commands.includes(second ?? ""))?.run ?? runRecovery;
     return run(words.slice(1), new Control("recovery"));
   }
+  if (first === "migrate") return runMigration(words.slice(1), new Control("migrate"));
   if (first === "models" && second === "probe-draft") return probeDraft(new Control("probe"));
   if (first === "--internal-child" && second === "process-tree" && third === "--desktop-quit-cleanup") {
     return cleanupTrees(new Control("cleanup-trees"));

@@ -2,7 +2,9 @@
  * The lock of one profile: an abstract Unix socket. Only one process can bind its name, and the kernel frees it however
  * the holder dies.
  */
-import { createServer, type Server } from "node:net";
+import { connect, createServer, type Server } from "node:net";
+
+const nameOf = (fingerprint: string) => `\0pellowmarsh-profile-${fingerprint}`;
 
 export class ProfileLock {
   readonly #server: Server;
@@ -21,6 +23,17 @@ export class ProfileLock {
     }
   }
 
+  /** Asks without taking it: who binds to find out would keep others away meanwhile. */
+  static isHeld(fingerprint: string): Promise<boolean> {
+    return new Promise((resolve) => {
+      const visitor = connect({ path: nameOf(fingerprint) }, () => {
+        visitor.destroy();
+        resolve(true);
+      });
+      visitor.once("error", () => resolve(false));
+    });
+  }
+
   static #bind(fingerprint: string): Promise<ProfileLock | null> {
     return new Promise((resolve, reject) => {
       const server = createServer((visitor) => visitor.destroy());
@@ -28,7 +41,7 @@ export class ProfileLock {
         if (error.code === "EADDRINUSE") resolve(null);
         else reject(error);
       });
-      server.listen({ path: `\0pellowmarsh-profile-${fingerprint}` }, () => resolve(new ProfileLock(server)));
+      server.listen({ path: nameOf(fingerprint) }, () => resolve(new ProfileLock(server)));
     });
   }
 

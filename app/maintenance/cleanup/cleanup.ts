@@ -18,6 +18,7 @@ export interface CleanupRooms {
   readonly boot: DesktopCleanupDeps["boot"] & SettingsResetDeps["boot"];
   readonly documents: { restoreMainWindowToBootPage(): Promise<void> };
   readonly onboarding: Pick<DesktopCleanupDeps, "dismissActiveFlow"> & SettingsResetDeps["onboarding"];
+  readonly pendingSetups: SettingsResetDeps["pendingSetups"];
   readonly recovery: DesktopCleanupDeps["state"];
   readonly adoption: Pick<CredentialAdoption, "acknowledgePendingCredential">;
   readonly surfaces: { readonly hasBrowserTabs: boolean };

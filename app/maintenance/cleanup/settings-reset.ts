@@ -19,6 +19,8 @@ export interface SettingsResetDeps {
   readonly state: DesktopRecoveryState;
   readonly boot: Pick<BootStatus, "sendBootStatus">;
   readonly onboarding: { forceOnboardingOnNextStartup: boolean };
+  /** What an import has left goes too. */
+  readonly pendingSetups: { forget(): void };
   showBootPage(options: { readonly isNeeded: boolean }): Promise<void>;
 }
 
@@ -31,11 +33,13 @@ export class SettingsReset {
   }
 
   async apply(report: DesktopCleanupReport): Promise<DesktopCleanupReport> {
-    const { inspection, unansweredSetup } = this.#deps;
+    const { inspection, pendingSetups, unansweredSetup } = this.#deps;
     const before = await unansweredSetup.read();
     await unansweredSetup.write({ refusals: await this.#refusals(before) }).catch(() => {
       throw new Error("The reset could not be prepared. Make sure that the disk has room, then try again.");
     });
+    // Whatever is left of it is read anew, also after a failure.
+    pendingSetups.forget();
     const result = await inspection.delete(report);
     const isRefused = result.outcome === "blocked" || result.outcome === "ready";
     if (isRefused) await unansweredSetup.write(before);

@@ -3,18 +3,17 @@ import type { DesktopLog } from "../../core/desktop-log.ts";
 import { messageOf } from "../../core/message-of.ts";
 import type { DesktopProfilePaths, DesktopProfiles } from "../../core/profile-paths.ts";
 import type { StartupStages } from "../../core/startup-stages.ts";
-import type { DesktopWriterAdmission } from "../../core/writer-admission.ts";
 import type { Engine } from "../../profile/engine.ts";
+import { ProfileHold, type ProfileHoldDeps } from "../profile-hold.ts";
 import type { DesktopRecoveryState } from "../recovery-state.ts";
 import { validateDesktopProfileConsolidationPaths } from "./consolidation-paths.ts";
 import type { DesktopProfileConsolidationResult } from "./consolidation-protocol.ts";
 import { runDesktopProfileConsolidationCli } from "./consolidation-runner.ts";
 
-export interface ProfileConsolidationDeps {
+export interface ProfileConsolidationDeps extends ProfileHoldDeps {
   readonly log: DesktopLog;
   readonly stages: Pick<StartupStages, "observe">;
   readonly profiles: Pick<DesktopProfiles, "active" | "legacyRecovery" | "userDataDir">;
-  readonly writers: DesktopWriterAdmission;
   readonly engine: Pick<Engine, "run">;
   readonly state: DesktopRecoveryState;
   recoverVerifiedOrphanGatewayBeforeSpawn(profile: DesktopProfilePaths): Promise<void>;
@@ -70,23 +69,19 @@ export class ProfileConsolidation {
   }
 
   async #consolidate(): Promise<ConsolidationObstacle | null> {
-    const { log, writers } = this.#deps;
-    const exclusive = writers.tryBeginExclusive("consolidate legacy Desktop profiles");
-    if (!exclusive) {
+    using hold = ProfileHold.take(this.#deps, "consolidate legacy Desktop profiles");
+    if (!hold) {
       throw new Error("Pellowmarsh is finishing another profile operation. Try startup again.");
     }
     try {
-      await writers.waitForAtMost(1);
+      await hold.untilStill({ mustSave: false });
       return await this.#merge();
     } catch (failure) {
       if (startupFailureCode(failure) === "profile_timed_out") throw failure;
       // An old profile that is damaged, or a full disk, says nothing of the primary profile.
       const error = messageOf(failure);
-      log("desktop_profile_consolidation_failed", { error });
+      this.#deps.log("desktop_profile_consolidation_failed", { error });
       return { stable_code: "profile_consolidation_failed", errors: [error] };
-    } finally {
-      exclusive.finish();
-      writers.reopen(exclusive.admissionToken);
     }
   }
 

@@ -8,8 +8,6 @@ type Operation = readonly [does: string, ...example: readonly unknown[]];
 export interface Room {
   readonly name: string;
   readonly about: string;
-  /** The desktop refuses these operations for now. */
-  readonly isMissing?: true;
   readonly operations: Readonly<Record<string, Operation>>;
   /** When each event comes, and what it brings. */
   readonly events?: Readonly<Record<string, string>>;
@@ -239,7 +237,6 @@ export const rooms: readonly Room[] = [
   {
     name: "Import",
     about: "Takes over an older installation.",
-    isMissing: true,
     operations: {
       migrationBrowseSource: ["Lets the user choose an older installation.", { kind: "cli-home" }],
       migrationSummary: ["What it holds, and what an import would do.", {}],

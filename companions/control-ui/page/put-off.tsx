@@ -10,7 +10,7 @@ export function PutOff({ desktop }: { readonly desktop: Desktop }) {
   const { value } = useAnswer(() => desktop.call<RecoveryState>("getRecoveryState"));
   const heard = desktop.latest("onRecoveryState")?.data as RecoveryState | undefined;
   const maintenance = (heard ?? value)?.maintenance;
-  if (!maintenance) return null;
+  if (!maintenance?.recovery_profile_count) return null;
   return (
     <Section title="Data of an older version is waiting">
       <p>

@@ -11,6 +11,7 @@ import { FilesView } from "./views/files.tsx";
 import { GatewayView } from "./views/gateway.tsx";
 import { GuardsView } from "./views/guards.tsx";
 import { HomeView } from "./views/home.tsx";
+import { ImportView } from "./views/import.tsx";
 import { SettingsView } from "./views/settings.tsx";
 import { UpdatesView } from "./views/updates.tsx";
 import { WorkbenchView } from "./views/workbench.tsx";
@@ -96,6 +97,14 @@ export const views: readonly View[] = [
     about: "Newer versions of the application. Your work is saved before one is installed.",
     group: "Settings",
     Content: UpdatesView,
+  },
+  {
+    path: "/settings/import",
+    name: "Import",
+    title: () => "Import an older installation",
+    about: "Go on with the conversations, files and settings that you had before.",
+    group: "Settings",
+    Content: ImportView,
   },
   {
     path: "/settings/data",

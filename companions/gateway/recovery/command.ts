@@ -81,7 +81,7 @@ const COMMANDS: Readonly<Record<string, Command>> = {
   "recover-transaction": {
     resolves: "profile_transaction_incomplete",
     isBound: true,
-    run: ({ profile }) => finishReplacement(profile),
+    run: ({ profile, step }) => finishReplacement(profile, step),
   },
   "abandon-cleanup": {
     resolves: "cleanup_transaction_incomplete",

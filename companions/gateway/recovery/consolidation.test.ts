@@ -28,6 +28,12 @@ test("archives older profiles once, and offers their credential until it is ackn
     writeFileSync(join(legacy, "pellowmarsh", "config.toml"), '[llm]\nprovider = "old"\n');
     const own = profile.read(profile.config);
 
+    // Killed at any point, the next run goes on with it.
+    for (const step of ["before-receipt", "after-receipt"]) {
+      profile.control.setFaults([{ id: step, at: `recovery consolidate-profiles ${step}`, do: "die" }]);
+      await expect(run("consolidate-profiles")).rejects.toThrow();
+    }
+    profile.control.setFaults([]);
     const { code, result } = await run("consolidate-profiles");
     expect({ code, result }).toMatchObject({
       code: 0,

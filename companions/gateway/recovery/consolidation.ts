@@ -101,7 +101,9 @@ class Archive {
     return profileIds(this.#legacy).map((id) => join(this.#legacy, id, "pellowmarsh"));
   }
 
-  consolidate(): Consolidation {
+  async consolidate(
+    step: (name: "before-receipt" | "after-receipt") => Promise<unknown>,
+  ): Promise<Consolidation> {
     const interrupted = readOptional(this.#marker)?.toString("utf8").trim();
     const waiting = profileIds(this.#legacy);
     if (!waiting.length && !interrupted) return this.#latest();
@@ -113,11 +115,13 @@ class Archive {
     for (const id of waiting) renameSync(join(this.#legacy, id), join(archive, id));
     if (waiting.length) flushDirectory(this.#legacy);
     flushDirectory(archive);
+    await step("before-receipt");
     this.#takeConfiguration(archive);
     const result = this.#describe(backup, archive);
     if (result)
       replaceFile(join(backup, "receipt.json"), JSON.stringify({ ...result, transaction_id: transaction }));
     else rmSync(backup, { recursive: true });
+    await step("after-receipt");
     rmSync(this.#marker);
     return result ?? this.#latest();
   }
@@ -228,7 +232,7 @@ export async function runConsolidation(words: readonly string[], control: Contro
         "A profile is still in use.",
       ])
     : name === "consolidate-profiles"
-      ? archive.consolidate()
+      ? await archive.consolidate((step) => control.strike(`${name} ${step}`))
       : archive.acknowledge(transaction ?? "");
   await Promise.all((locks ?? []).map((lock) => lock.release()));
   control.note("recovery", { command: name, outcome: result.outcome, code: result.stable_code });

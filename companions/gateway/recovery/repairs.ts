@@ -120,7 +120,7 @@ function parseMoves(profile: Profile, moves: unknown): Move[] {
   });
 }
 
-function isFilledDirectory(path: string): boolean {
+export function isFilledDirectory(path: string): boolean {
   return isDirectory(path) && readdirSync(path).length > 0;
 }
 
@@ -128,13 +128,17 @@ function isFilledDirectory(path: string): boolean {
  * Goes on with an interrupted replacement. A move whose origin is gone, or whose folder has arrived, was made before; an
  * empty folder is only the place that was kept for it.
  */
-export function finishReplacement(profile: Profile): void {
+export async function finishReplacement(
+  profile: Profile,
+  step: (name: "between-moves") => Promise<unknown>,
+): Promise<void> {
   for (const { kind, notes } of openJournals(profile)) {
     if (!REPLACEMENTS.includes(kind)) continue;
     for (const { from, to } of parseMoves(profile, notes.moves)) {
       if (!exists(from) || isFilledDirectory(to)) continue;
       renameSync(from, to);
       flushDirectory(dirname(to));
+      await step("between-moves");
     }
     removeJournal(profile, kind);
     raiseRevision(profile);

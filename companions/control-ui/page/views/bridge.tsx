@@ -44,7 +44,7 @@ interface RoomProps {
 }
 
 function RoomSection({ room, desktop, wanted }: RoomProps) {
-  const { name, about, isMissing, operations, events = {} } = room;
+  const { name, about, operations, events = {} } = room;
   const isWanted = (...texts: readonly string[]) =>
     [name, ...texts].some((text) => text.toLowerCase().includes(wanted));
   const shownOperations = Object.entries(operations).filter(([name, [does]]) => isWanted(name, does));
@@ -53,9 +53,7 @@ function RoomSection({ room, desktop, wanted }: RoomProps) {
   return (
     <section class="room" aria-label={name}>
       <header>
-        <h2>
-          {name} {isMissing && <span class="tag">not built yet</span>}
-        </h2>
+        <h2>{name}</h2>
         <p class="muted">{about}</p>
       </header>
       <div>

@@ -1,4 +1,5 @@
 import { Button, Section, useAnswer } from "../controls.tsx";
+import { LastImport } from "../last-import.tsx";
 import { PutOff } from "../put-off.tsx";
 import type { ViewProps } from "../views.ts";
 import "./home.css";
@@ -25,6 +26,7 @@ export function HomeView({ desktop, gateway, navigation, views }: ViewProps) {
         </div>
       )}
       <PutOff desktop={desktop} />
+      <LastImport desktop={desktop} gateway={gateway} />
       <Tasks gateway={gateway} />
       <ul class="cards" aria-label="What there is to see">
         {views

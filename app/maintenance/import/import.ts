@@ -1,0 +1,86 @@
+import { homedir, tmpdir } from "node:os";
+import type { Handlers } from "../../bridge/register.ts";
+import type { Ground } from "../../core/ground.ts";
+import type { GatewaySupervision } from "../../gateway/gateway-supervision.ts";
+import type { Platform } from "../../platform/platform.ts";
+import type { AppWindow } from "../../platform/windows.ts";
+import type { ImportedCredentialSave } from "../../profile/imported-credential.ts";
+import type { Profile } from "../../profile/profile.ts";
+import type { DesktopMigrationProgress } from "./import-pages.ts";
+import { ImportPreviews } from "./import-previews.ts";
+import { ImportReconciliation } from "./import-reconciliation.ts";
+import { ImportRun, type ImportRunDeps } from "./import-run.ts";
+import { LastImportResult } from "./last-result.ts";
+import { LegacyHomes } from "./legacy-homes.ts";
+import type { MigrationSetupRecords } from "./pending-setup-record.ts";
+
+export interface ImportRooms
+  extends Pick<ImportRunDeps, "accounts" | "openOrResumeDesktopApp" | "telemetry"> {
+  readonly boot: { clearError(): void };
+  readonly documents: { loadBootPage(): Promise<void> };
+  readonly gateway: GatewaySupervision;
+  readonly imported: ImportedCredentialSave;
+  readonly onboarding: Pick<ImportRunDeps, "dismissActiveFlow">;
+  readonly pendingSetups: MigrationSetupRecords;
+  readonly windows: {
+    currentMainWindow(): AppWindow | null;
+    send(event: "onMigrationProgress", progress: DesktopMigrationProgress): unknown;
+  };
+}
+
+/** Takes over an older installation: what can be taken over, what that would do, and how it went. */
+export function createImport(ground: Ground, platform: Platform, profile: Profile, rooms: ImportRooms) {
+  const { application } = ground;
+  const { boot, documents, gateway, onboarding, pendingSetups, windows } = rooms;
+  const room = {
+    ...ground,
+    ...profile,
+    ...rooms,
+    platform,
+    homes: new LegacyHomes({
+      ...ground,
+      platform: application.platform,
+      homeDir: homedir(),
+      temporaryDir: tmpdir(),
+    }),
+    records: pendingSetups,
+    lastResult: new LastImportResult(ground),
+    hasLiveGatewayChild: () => gateway.stop.liveLifecycleOwnedGatewayProcesses().length > 0,
+    currentMainWindow: () => windows.currentMainWindow(),
+    publishDesktopMigrationProgress: (progress: DesktopMigrationProgress) =>
+      void windows.send("onMigrationProgress", progress),
+  };
+  const { lastResult } = room;
+  const reconciliation = new ImportReconciliation(room);
+  const previews = new ImportPreviews(room);
+  const run = new ImportRun({
+    ...room,
+    previews,
+    reconciliation,
+    dismissActiveFlow: () => onboarding.dismissActiveFlow(),
+    clearBootError: () => boot.clearError(),
+    loadBootPage: () => documents.loadBootPage(),
+  });
+  const handlers = {
+    migrationSummary: (_call, request) => previews.migrationSummary(request),
+    migrationBrowseSource: (_call, request) => previews.migrationBrowseSource(request),
+    migrationRun: (_call, request) => run.migrationRun(request),
+    migrationTakeLastResult: async (call) => {
+      await run.settled();
+      const result = await lastResult.readDesktopMigrationResult();
+      // A page that has gone would take it along.
+      if (!call.isStillTrusted()) return null;
+      await lastResult.dismissDesktopMigrationResult();
+      return result;
+    },
+    migrationPeekLastResult: async () => {
+      await run.settled();
+      return lastResult.readDesktopMigrationResult();
+    },
+    migrationDismissLastResult: async () => {
+      await lastResult.dismissDesktopMigrationResult();
+      return { ok: true };
+    },
+  } satisfies Partial<Handlers>;
+  return { reconciliation, handlers };
+}

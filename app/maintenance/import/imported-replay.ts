@@ -1,0 +1,35 @@
+import type { MigrationProviderPrefill } from "../../profile/credential-store.ts";
+import type { DesktopCredential } from "../../profile/desktop-credential.ts";
+import { normalizeProvider, providerDefaults } from "../../profile/provider-catalog.ts";
+
+/**
+ * Whether a credential is what this import has already been turned into, by a process that was killed before it could say
+ * so.
+ */
+export function existingCredentialMatchesImportedReplay(
+  credential: DesktopCredential,
+  prefill: MigrationProviderPrefill,
+  transactionId: string,
+): boolean {
+  const provider = normalizeProvider(prefill.provider);
+  const defaults = providerDefaults(provider);
+  return (
+    transactionId !== "" &&
+    credential.configAuthority === "profile" &&
+    credential.importTransactionId === transactionId &&
+    normalizeProvider(credential.provider) === provider &&
+    credential.model.trim() === (prefill.model || defaults.model).trim() &&
+    normalizedImportedBaseUrl(credential.baseUrl) ===
+      normalizedImportedBaseUrl(prefill.baseUrl || defaults.baseUrl) &&
+    credential.apiKeyEnv === (prefill.apiKeyEnv || defaults.apiKeyEnv)
+  );
+}
+
+/** An address in the form in which two of them can be compared. */
+export function normalizedImportedBaseUrl(text: string): string {
+  const trimmed = text.trim();
+  if (!URL.canParse(trimmed)) return trimmed.replace(/\/+$/, "");
+  const url = new URL(trimmed);
+  url.hash = "";
+  return url.href.replace(/\/$/, "");
+}

@@ -1,0 +1,102 @@
+import { startupFailureCode } from "../core/boot-status.ts";
+import type { DesktopLog } from "../core/desktop-log.ts";
+import { messageOf } from "../core/message-of.ts";
+import type { DesktopProfiles } from "../core/profile-paths.ts";
+import { boundTo, type RecoveryProtocolResult, recoveryFailureResult } from "../profile/recovery-protocol.ts";
+import {
+  RECOVERY_LOCK_TIMEOUT_SECONDS,
+  type RecoveryCommandOptions,
+  type RecoveryRunner,
+} from "../profile/recovery-runner.ts";
+
+export interface ProfileRepairDeps {
+  readonly log: DesktopLog;
+  readonly profiles: Pick<DesktopProfiles, "active" | "userDataDir">;
+  readonly runner: Pick<RecoveryRunner, "runRecoveryCli">;
+  /** Does nothing when this process owns no gateway. */
+  stopOwnedGateway(): Promise<void>;
+}
+
+interface Repair {
+  readonly command: string;
+  readonly event: string;
+  readonly failureCode: string;
+  /** The arguments between the home and the lock's time-out, or null when the inspection does not ask for it. */
+  arguments(inspection: RecoveryProtocolResult, userData: string): readonly string[] | null;
+}
+
+const allows = (inspection: RecoveryProtocolResult, action: string) =>
+  inspection.allowed_actions.includes(action);
+
+const transaction = (inspection: RecoveryProtocolResult) =>
+  inspection.transaction_id ? boundTo(inspection) : null;
+
+/** Each is considered once, in this order, on the result of the one before. */
+const REPAIRS: readonly Repair[] = [
+  {
+    command: "abandon-cleanup",
+    event: "cleanup_auto_abandon_failed",
+    failureCode: "cleanup_auto_abandon_failed",
+    arguments: (inspection, userData) => {
+      const id = transaction(inspection);
+      return id &&
+        allows(inspection, "abandon-cleanup") &&
+        inspection.stable_code === "cleanup_transaction_incomplete"
+        ? ["--user-data", userData, "--profile-kind", "desktop-primary", ...id]
+        : null;
+    },
+  },
+  {
+    command: "recover-settings",
+    event: "settings_transaction_recovery_failed",
+    failureCode: "settings_transaction_recovery_failed",
+    arguments: (inspection) => (allows(inspection, "recover-settings") ? [] : null),
+  },
+  {
+    command: "recover-transaction",
+    event: "profile_transaction_auto_recovery_failed",
+    failureCode: "profile_transaction_auto_recovery_failed",
+    arguments: (inspection) => (allows(inspection, "recover-transaction") ? transaction(inspection) : null),
+  },
+  {
+    command: "recover-config",
+    event: "config_auto_recovery_failed",
+    failureCode: "config_auto_recovery_failed",
+    arguments: (inspection) => (allows(inspection, "recover-config") ? [] : null),
+  },
+  {
+    command: "reconcile",
+    event: "recovery_reconcile_failed",
+    failureCode: "desktop_recovery_reconcile_failed",
+    arguments: (inspection) => {
+      const isAsked =
+        (inspection.outcome !== "recovery_required" && allows(inspection, "reconcile")) ||
+        (inspection.outcome === "ready" && allows(inspection, "finalize-layout"));
+      return isAsked ? [] : null;
+    },
+  },
+];
+
+/** Repairs what can be repaired without asking, and answers what the profile is like afterwards. Never fails. */
+export async function repairProfile(
+  { log, profiles, runner, stopOwnedGateway }: ProfileRepairDeps,
+  found: RecoveryProtocolResult,
+  options: Pick<RecoveryCommandOptions, "writerReserved"> = {},
+): Promise<RecoveryProtocolResult> {
+  const { home } = profiles.active;
+  const lock = ["--lock-timeout", String(RECOVERY_LOCK_TIMEOUT_SECONDS)];
+  let inspection = found;
+  for (const repair of REPAIRS) {
+    const more = repair.arguments(inspection, profiles.userDataDir);
+    if (!more) continue;
+    await stopOwnedGateway();
+    const words = [repair.command, "--home", home, ...more, ...lock, "--json"];
+    try {
+      inspection = await runner.runRecoveryCli(profiles.active, words, options);
+    } catch (error) {
+      log(repair.event, { error: messageOf(error) || "unknown error" });
+      inspection = recoveryFailureResult(home, repair.failureCode, startupFailureCode(error));
+    }
+  }
+  return inspection;
+}
