@@ -37,34 +37,37 @@ export class ImportAttempt {
   hasBegun = false;
   /** A gateway of ours still lives, or its tasks do: the profile is not free for another one. */
   isGatewayStuck = false;
-  /** A new receipt proves that the import has committed. */
-  isApplied = false;
   /** It has, and the imported model service is taken over or waits for its user. */
   isComplete = false;
   requiresProviderSetup = false;
   credentialBackupPath = "";
   report: MigrationReport | null = null;
+  #intent: MigrationSetupRecord | null = null;
   failure: Pick<DesktopMigrationResult, "failureCode" | "failureStage" | "detail"> = {};
 
   constructor(deps: ImportAttemptDeps) {
     this.#deps = deps;
   }
 
+  /** A new receipt proves that the import has committed. One that this run could not find may turn up afterwards. */
+  get isApplied(): boolean {
+    return this.#intent !== null && this.#deps.reconciliation.hasCommitted;
+  }
+
   /** Never fails. */
   async run(candidate: LegacyImportCandidate, overwrite: boolean, pause: GatewayPause): Promise<void> {
     const { accounts, reconciliation } = this.#deps;
-    let intent: MigrationSetupRecord | null = null;
     this.hasBegun = true;
     try {
       await this.#stopGateway(pause);
-      intent = await reconciliation.beginMigrationReconciliationIntent(candidate);
+      this.#intent = await reconciliation.beginMigrationReconciliationIntent(candidate);
       // Their files are about to be replaced.
       await accounts.retire();
       await this.#apply(candidate, overwrite);
     } catch (failure) {
       this.fail("preflight", messageOf(failure));
     }
-    if (intent) await this.#commit(intent);
+    if (this.#intent) await this.#commit(this.#intent);
   }
 
   /** The first failure gives code and stage; later ones only add their words. */
@@ -130,7 +133,6 @@ export class ImportAttempt {
         }
         return await reconciliation.dropMigrationIntent(intent);
       }
-      this.isApplied = true;
       secrets.decryptedSecretCache.clear();
       if (!wasVerified) this.report = receipt.report;
       const bound = await reconciliation.bindMigrationIntentToReceipt(intent, receipt);

@@ -116,7 +116,8 @@ test("takes a service over that needs no key, once", async () => {
   await reconciliation().beginMigrationReconciliationIntent(SOURCE);
   const record = readFileSync(join(userData, "migration-provider-setup.json"));
   writeFileSync(profiles.credentialPath, "{}");
-  expect(await reconciliation().recoverPendingMigrationReconciliation()).toBe(true);
+  const start = reconciliation();
+  expect([await start.recoverPendingMigrationReconciliation(), start.hasCommitted]).toEqual([true, true]);
   expect(save).toHaveBeenCalledWith(expect.objectContaining({ provider: "ollama" }), NEW, expect.anything());
   expect(await records.readPendingMigrationProviderSetup()).toBeNull();
 

@@ -45,6 +45,8 @@ export interface AppliedImportReceipt {
  */
 export class ImportReconciliation {
   readonly #deps: ImportReconciliationDeps;
+  /** Whether the import that began last is known to have committed. The start after it may be the first to find out. */
+  hasCommitted = false;
 
   constructor(deps: ImportReconciliationDeps) {
     this.#deps = deps;
@@ -61,6 +63,7 @@ export class ImportReconciliation {
     if (baseline.outcome === "invalid" || baseline.outcome === "unsafe") {
       throw new Error(`Could not establish the import receipt baseline (${baseline.stable_code}).`);
     }
+    this.hasCommitted = false;
     // One that cannot be read is of no use to anybody.
     const previous = await records.readPendingMigrationProviderSetup().catch(() => null);
     return records.persistPendingMigrationProviderSetup({
@@ -94,6 +97,7 @@ export class ImportReconciliation {
     if (found.outcome !== "verified" || !found.report) {
       throw new Error(`Import receipt verification is unsafe (${found.stable_code}).`);
     }
+    this.hasCommitted = true;
     return {
       transactionId: found.transaction_id,
       report: found.report,

@@ -137,6 +137,7 @@ export class ImportRun {
       attempt.fail("preflight", messageOf(failure));
     }
     if (!isForeign) this.#publish(attempt.isComplete ? "done" : "error", attempt.failure.detail);
+    const restart = await this.#reopen(attempt, hold);
     const about = isForeign
       ? {}
       : {
@@ -144,7 +145,7 @@ export class ImportRun {
           sourceKind: candidate.kind,
           targetReplaced: overwrite && attempt.isApplied,
         };
-    const result = this.#resultOf(attempt, await this.#reopen(attempt, hold), about);
+    const result = this.#resultOf(attempt, restart, about);
     await this.#deps.lastResult.persistDesktopMigrationResult(result);
     return { ...result, report: attempt.report };
   }

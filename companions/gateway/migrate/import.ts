@@ -10,7 +10,7 @@ import { isDirectory, makePrivateDirectory, readOptional, writeFlushed } from ".
 import { configuredDirectory, parseConfig } from "../configuration.ts";
 import { Profile } from "../profile.ts";
 import { ProfileLock } from "../profile-lock.ts";
-import { openJournals, writeJournal } from "../recovery/journal.ts";
+import { openJournals, removeJournal, writeJournal } from "../recovery/journal.ts";
 import { finishReplacement, isFilledDirectory } from "../recovery/repairs.ts";
 import { raiseRevision, readRevision } from "../recovery/revision.ts";
 import { editToml } from "../toml-edit.ts";
@@ -160,7 +160,8 @@ function obstacles({ mayReplace, source, target }: ImportRequest, preflight: Pre
   if (openJournals(target).length > 0) {
     found.push(obstacle("target", "an earlier operation on the target home is not finished"));
   }
-  if (isFilledDirectory(target.workspace) && !mayReplace) {
+  const holdsData = isFilledDirectory(target.workspace) || countSessions(target) > 0;
+  if (holdsData && !mayReplace) {
     const reason = "the target already holds data, which would be replaced";
     found.push(obstacle("preflight/target", reason, { destination: target.home }));
   }
@@ -233,6 +234,8 @@ async function replace(request: ImportRequest, report: Report, step: ImportStep)
     ];
     writeJournal(target, "profile-replace", transaction, { moves });
   } catch (error) {
+    // It may lie there although writing it has failed, and would then have the old home moved away for nothing.
+    removeJournal(target, "profile-replace");
     rmSync(staging, { recursive: true, force: true });
     throw error;
   }

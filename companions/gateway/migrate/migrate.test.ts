@@ -87,6 +87,8 @@ test.each([
   async ({ step, skip, isCommitted }) => {
     profile.control.setFaults([{ id: "kill", at: `migrate apply ${step}`, do: "die", skip }]);
     expect((await replace()).signal).toBe("SIGKILL");
+    // Whoever writes there before the repair has not brought the new home.
+    if (!existsSync(profile.home)) mkdirSync(join(profile.home, "state", "telemetry"), { recursive: true });
     const found = (await profile.recover("inspect")).answer;
     if (found.allowed_actions.includes("recover-transaction")) {
       await profile.recover("recover-transaction", await profile.binding());
@@ -99,6 +101,13 @@ test.each([
     expect((await replace()).code).toBe(0);
   },
 );
+
+test("replaces conversations only when that was confirmed, also where no file lies beside them", async () => {
+  rmSync(join(profile.home, "workspace", "mine.txt"));
+  mkdirSync(join(profile.home, "state", "sessions", "mine"), { recursive: true });
+  expect((await migrate("--apply")).report.items).toMatchObject([{ kind: "preflight/target" }, {}, {}, {}]);
+  expect(existsSync(join(profile.home, "state", "sessions", "mine"))).toBe(true);
+});
 
 test("imports into a new profile, whose empty home is no data of the user", async () => {
   rmSync(profile.home, { recursive: true });

@@ -1,6 +1,7 @@
 /** Repairs of a profile that an inspection advertises. Each runs under the profile's lock and leaves its cause gone. */
+import { randomUUID } from "node:crypto";
 import { existsSync, readdirSync, renameSync, statSync } from "node:fs";
-import { dirname, isAbsolute, resolve } from "node:path";
+import { dirname, isAbsolute, join, resolve } from "node:path";
 import {
   exists,
   flushDirectory,
@@ -124,9 +125,17 @@ export function isFilledDirectory(path: string): boolean {
   return isDirectory(path) && readdirSync(path).length > 0;
 }
 
+/** Whoever was quicker than the folder that belongs there must not pass for it. Nothing of that is lost. */
+function clearPlace(profile: Profile, path: string): void {
+  if (!isFilledDirectory(path)) return;
+  const backups = join(profile.userData, "backups");
+  makePrivateDirectory(backups);
+  renameSync(path, join(backups, `interim-${randomUUID()}`));
+}
+
 /**
- * Goes on with an interrupted replacement. A move whose origin is gone, or whose folder has arrived, was made before; an
- * empty folder is only the place that was kept for it.
+ * Goes on with an interrupted replacement. A move was made before when its origin is gone; where a later move fills that
+ * place again, when its folder has arrived.
  */
 export async function finishReplacement(
   profile: Profile,
@@ -134,8 +143,11 @@ export async function finishReplacement(
 ): Promise<void> {
   for (const { kind, notes } of openJournals(profile)) {
     if (!REPLACEMENTS.includes(kind)) continue;
-    for (const { from, to } of parseMoves(profile, notes.moves)) {
-      if (!exists(from) || isFilledDirectory(to)) continue;
+    const moves = parseMoves(profile, notes.moves);
+    for (const [index, { from, to }] of moves.entries()) {
+      const isRefilled = moves.slice(index + 1).some((later) => later.to === from);
+      if (!exists(from) || (isRefilled && isFilledDirectory(to))) continue;
+      clearPlace(profile, to);
       renameSync(from, to);
       flushDirectory(dirname(to));
       await step("between-moves");
