@@ -1,13 +1,14 @@
 import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
+import { parseConfig } from "../configuration.ts";
 import { finished, installTestRuntime, TestProfile } from "../testing.ts";
 
 const LEGACY = "11111111-2222-4333-8444-555555555555";
 
 test("archives older profiles once, and offers their credential until it is acknowledged", async () => {
   const runtime = await installTestRuntime();
-  const profile = new TestProfile(runtime.launcher);
+  const profile = new TestProfile(runtime.launcher, "[privacy]\ndisable_network_observability = true\n");
   const run = async (command: string, ...options: string[]) => {
     const words = [
       "recovery",
@@ -25,7 +26,11 @@ test("archives older profiles once, and offers their credential until it is ackn
     const legacy = join(profile.userData, "recovery-profiles", LEGACY);
     mkdirSync(join(legacy, "pellowmarsh"), { recursive: true });
     writeFileSync(join(legacy, "desktop-credential.json"), '{"provider":"old"}');
-    writeFileSync(join(legacy, "pellowmarsh", "config.toml"), '[llm]\nprovider = "old"\n');
+    const llm = '[llm]\nprovider = "old"\n';
+    writeFileSync(
+      join(legacy, "pellowmarsh", "config.toml"),
+      `workspace_dir = "${legacy}/pellowmarsh/work"\n${llm}`,
+    );
     const own = profile.read(profile.config);
 
     // Killed at any point, the next run goes on with it.
@@ -47,7 +52,10 @@ test("archives older profiles once, and offers their credential until it is ackn
     expect(profile.read(result.configuration_source_credential_path)).toBe('{"provider":"old"}');
     expect(readdirSync(dirname(legacy))).toEqual([]);
     // The configuration that its key belongs to comes along, and none is lost for it.
-    expect(profile.read(profile.config)).toContain('provider = "old"');
+    expect(parseConfig(profile.read(profile.config) ?? "")).toEqual({
+      llm: { provider: "old" },
+      privacy: { disable_network_observability: true },
+    });
     expect(profile.read(join(result.backup_path, "replaced-config.toml"))).toBe(own);
 
     expect(await run("consolidate-profiles")).toEqual({ code: 0, result: { ...result, outcome: "noop" } });

@@ -4,6 +4,7 @@
  */
 import { createHash, randomUUID } from "node:crypto";
 import { readdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import { parseArgs } from "node:util";
 import type { Control } from "../../common/control.ts";
@@ -16,9 +17,10 @@ import {
   replaceFile,
 } from "../../common/files.ts";
 import { record } from "../../common/http.ts";
-import { parseConfig } from "../configuration.ts";
+import { configuredDirectory, parseConfig } from "../configuration.ts";
 import { Profile } from "../profile.ts";
 import { ProfileLock } from "../profile-lock.ts";
+import { editToml } from "../toml-edit.ts";
 import { raiseRevision, readRevision } from "./revision.ts";
 
 interface Consolidation {
@@ -41,6 +43,11 @@ interface Consolidation {
 const PROFILE_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 const CREDENTIAL = "desktop-credential.json";
 const CONTAINER = "recovery-profiles";
+const REFUSALS = [
+  { key: "disable_network_observability", value: true },
+  { key: "product_analytics_enabled", value: false },
+  { key: "reliability_diagnostics_enabled", value: false },
+];
 
 /** The folders of a container that are profiles, in the order of their names; links are none. */
 function profileIds(container: string): string[] {
@@ -81,6 +88,23 @@ function findSource(archive: string, ids: readonly string[]) {
 
 function modelService(config: Buffer): unknown {
   return record(parseConfig(config.toString("utf8"))?.llm)?.provider;
+}
+
+/**
+ * The older configuration as another home can use it. Folders of its own home have gone into the backups, and what the
+ * user has refused meanwhile stays refused.
+ */
+function adapted(older: string, olderHome: string, own: string): string {
+  const config = parseConfig(older) ?? {};
+  const gone = (["state_dir", "workspace_dir"] as const).filter((key) =>
+    configuredDirectory(config, key, olderHome, homedir())?.startsWith(`${olderHome}/`),
+  );
+  const privacy = record(parseConfig(own)?.privacy);
+  const refused = REFUSALS.filter(({ key, value }) => privacy?.[key] === value);
+  return editToml(older, [
+    ...gone.map((key) => ({ table: "", key, value: undefined })),
+    ...refused.map((refusal) => ({ table: "privacy", ...refusal })),
+  ]);
 }
 
 class Archive {
@@ -132,9 +156,11 @@ class Archive {
     const older = source && readOptional(join(archive, source.id, "pellowmarsh", "config.toml"));
     const own = readOptional(this.profile.config);
     if (!older || !own || modelService(own) || !modelService(older)) return;
+    const olderHome = join(this.#legacy, source.id, "pellowmarsh");
+    const config = adapted(older.toString("utf8"), olderHome, own.toString("utf8"));
     // It may say more than which models to use.
     replaceFile(join(archive, "..", "replaced-config.toml"), own);
-    replaceFile(this.profile.config, older);
+    replaceFile(this.profile.config, config);
     raiseRevision(this.profile);
   }
 
