@@ -41,6 +41,8 @@ export class DevToolsPage {
   }
 
   async send(method: string, parameters: object = {}): Promise<unknown> {
+    // A closed socket takes everything and answers nothing.
+    if (this.hasGone) throw new Error("The page has gone.");
     const id = ++this.#lastId;
     const answer = new Promise<{ result?: unknown; error?: { message: string } }>((resolve) => {
       this.#pending.set(id, resolve);
