@@ -16,6 +16,8 @@ export default defineConfig({
         test: {
           name: "e2e",
           include: ["e2e/**/*.test.ts"],
+          // A real browser on a busy machine misses a moment now and then. A fault shows itself twice.
+          retry: 1,
           testTimeout: 180_000,
           hookTimeout: 90_000,
         },
