@@ -5,8 +5,6 @@ import { messageOf } from "./message-of.ts";
 import type { MessageKey } from "./messages/en.ts";
 import { startupFailureCode } from "./startup-error.ts";
 
-export { DesktopStartupError, startupFailureCode } from "./startup-error.ts";
-
 export interface BootStatusDeps {
   readonly clock: Clock;
   readonly startupLog: DesktopLog;

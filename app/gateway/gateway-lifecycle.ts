@@ -1,7 +1,7 @@
 import type { ChildProcess } from "node:child_process";
-import { DesktopStartupError } from "../core/boot-status.ts";
 import { type Clock, inTime, sleep, systemClock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
+import { DesktopStartupError } from "../core/startup-error.ts";
 
 /*
  * The pieces of gateway supervision that keep no state of the application: callers decide what is probed, stopped or

@@ -1,4 +1,4 @@
-import { DesktopStartupError } from "../core/boot-status.ts";
+import { DesktopStartupError } from "../core/startup-error.ts";
 
 /*
  * What the gateway's last output says about its end. It is read once, where the child ends; from there on, a code tells

@@ -1,10 +1,11 @@
 import type { ChildProcess } from "node:child_process";
 import { readFile } from "node:fs/promises";
-import { type BootStatus, DesktopStartupError } from "../core/boot-status.ts";
+import type { BootStatus } from "../core/boot-status.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { ExitState } from "../core/exit-state.ts";
 import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
+import { DesktopStartupError } from "../core/startup-error.ts";
 import type { StartupStages } from "../core/startup-stages.ts";
 import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
 import type { DesktopCredential } from "../profile/desktop-credential.ts";

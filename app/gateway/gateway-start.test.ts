@@ -1,8 +1,8 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
 import { settle } from "../../hosts/memory/fake-clock.ts";
-import { DesktopStartupError } from "../core/boot-status.ts";
 import { ExitState } from "../core/exit-state.ts";
 import { OpenFlowAuthority } from "../core/open-flow-authority.ts";
+import { DesktopStartupError } from "../core/startup-error.ts";
 import { SilentTelemetry } from "../telemetry/silent-telemetry.ts";
 import type { GatewayConnection } from "./gateway-connection.ts";
 import { GatewayStart, type GatewayStartDeps } from "./gateway-start.ts";

@@ -1,7 +1,7 @@
-import { DesktopStartupError } from "../core/boot-status.ts";
 import { type Clock, sleep, systemClock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { DesktopProfilePaths, DesktopProfiles } from "../core/profile-paths.ts";
+import { DesktopStartupError } from "../core/startup-error.ts";
 import type { StartupStages } from "../core/startup-stages.ts";
 import {
   type DesktopGatewayOwnershipRecord,

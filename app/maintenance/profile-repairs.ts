@@ -1,7 +1,7 @@
-import { startupFailureCode } from "../core/boot-status.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
+import { startupFailureCode } from "../core/startup-error.ts";
 import { boundTo, type RecoveryProtocolResult, recoveryFailureResult } from "../profile/recovery-protocol.ts";
 import {
   RECOVERY_LOCK_TIMEOUT_SECONDS,

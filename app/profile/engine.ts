@@ -3,10 +3,10 @@
  * of its end only when the process has really gone: until then it may write.
  */
 import { type ChildProcess, spawn } from "node:child_process";
-import { DesktopStartupError } from "../core/boot-status.ts";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { DesktopProfilePaths } from "../core/profile-paths.ts";
+import { DesktopStartupError } from "../core/startup-error.ts";
 import { type GatewayRuntimes, RUNTIME_OUTPUT_ENVIRONMENT, runtimeCommandArgs } from "./gateway-runtime.ts";
 import { parseJson } from "./parse-json.ts";
 

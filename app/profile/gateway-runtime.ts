@@ -4,9 +4,9 @@
  */
 
 import { dirname, join, posix, resolve, win32 } from "node:path";
-import { DesktopStartupError } from "../core/boot-status.ts";
 import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfilePaths } from "../core/profile-paths.ts";
+import { DesktopStartupError } from "../core/startup-error.ts";
 import { GATEWAY_CHECKOUT_ENTRY, GATEWAY_CHECKOUT_INTERPRETER } from "../core/wire-constants.ts";
 import { pathExists, pathIsDirectory, pathIsFile } from "./path-checks.ts";
 

@@ -2,10 +2,11 @@
  * Runs the recovery commands of the gateway runtime, the only way by which the shell changes a profile's credential and
  * configuration. A writer slot is held until the engine has really ended.
  */
-import { startupFailureCode } from "../core/boot-status.ts";
+
 import type { DesktopLog } from "../core/desktop-log.ts";
 import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfilePaths } from "../core/profile-paths.ts";
+import { startupFailureCode } from "../core/startup-error.ts";
 import type { StartupStages } from "../core/startup-stages.ts";
 import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
 import { type Engine, type EngineRun, readDocument } from "./engine.ts";

@@ -2,9 +2,10 @@
  * Keeps the user's keys: encrypted by the operating system, or as plain base64 when the operator chose that. A locked
  * keychain is an error that the user can act on, never a reason to store a key in a weaker form.
  */
-import { DesktopStartupError } from "../core/boot-status.ts";
+
 import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfilePaths } from "../core/profile-paths.ts";
+import { DesktopStartupError } from "../core/startup-error.ts";
 import type { Encryption } from "../platform/encryption.ts";
 import type { DesktopCredential, SecretEncryption } from "./desktop-credential.ts";
 import { isKeyTooLong } from "./key-length.ts";

@@ -1,8 +1,9 @@
 import type { Authority } from "../core/authority.ts";
 import type { BootActionResult } from "../core/boot-state.ts";
-import { type BootStatus, DesktopStartupError } from "../core/boot-status.ts";
+import type { BootStatus } from "../core/boot-status.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import { messageOf } from "../core/message-of.ts";
+import { DesktopStartupError } from "../core/startup-error.ts";
 import {
   type BootResumeAuthorityDeps,
   currentBootResumeAuthority,

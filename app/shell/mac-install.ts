@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { DesktopStartupError } from "../core/boot-status.ts";
+import { DesktopStartupError } from "../core/startup-error.ts";
 import type { Application } from "../platform/application.ts";
 import type { FileManager } from "../platform/file-manager.ts";
 

@@ -1,6 +1,6 @@
 import { pathToFileURL } from "node:url";
-import { DesktopStartupError } from "../core/boot-status.ts";
 import { DESKTOP_RENDERER_URL, isDesktopRendererDocumentUrl } from "../core/renderer-address.ts";
+import { DesktopStartupError } from "../core/startup-error.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import type { DesktopWindows } from "./desktop-windows.ts";
 

@@ -1,11 +1,12 @@
 import type { Authority } from "../core/authority.ts";
 import type { DesktopBootPhase, StartupFailureCode } from "../core/boot-state.ts";
-import { type BootStatus, DesktopStartupError, startupFailureCode } from "../core/boot-status.ts";
+import type { BootStatus } from "../core/boot-status.ts";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { DesktopLocaleId } from "../core/languages.ts";
 import { messageOf } from "../core/message-of.ts";
 import type { OpenAuthority } from "../core/open-flow-authority.ts";
+import { DesktopStartupError, startupFailureCode } from "../core/startup-error.ts";
 import type { StartupStageAttempt, StartupStages } from "../core/startup-stages.ts";
 import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
 import { type GatewayChildren, hasGatewayProcessExited } from "../gateway/gateway-children.ts";

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from "vitest";
 import { FakeClock } from "../../hosts/memory/fake-clock.ts";
-import { DesktopStartupError } from "../core/boot-status.ts";
+import { DesktopStartupError } from "../core/startup-error.ts";
 import type { DesktopAppStartResultInput, DesktopGatewayStartResultInput } from "./reports.ts";
 import { StartReports } from "./start-reports.ts";
 

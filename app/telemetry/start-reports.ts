@@ -1,7 +1,7 @@
 import type { StartupFailureCode } from "../core/boot-state.ts";
-import { startupFailureCode } from "../core/boot-status.ts";
 import type { Clock } from "../core/clock.ts";
 import { messageOf } from "../core/message-of.ts";
+import { startupFailureCode } from "../core/startup-error.ts";
 import type { DesktopAppStartResultInput, DesktopGatewayStartResultInput } from "./reports.ts";
 import type {
   AppStartErrorCode,

@@ -1,7 +1,7 @@
-import { startupFailureCode } from "../../core/boot-status.ts";
 import type { DesktopLog } from "../../core/desktop-log.ts";
 import { messageOf } from "../../core/message-of.ts";
 import type { DesktopProfilePaths, DesktopProfiles } from "../../core/profile-paths.ts";
+import { startupFailureCode } from "../../core/startup-error.ts";
 import type { StartupStages } from "../../core/startup-stages.ts";
 import type { Engine } from "../../profile/engine.ts";
 import { ProfileHold, type ProfileHoldDeps } from "../profile-hold.ts";

@@ -1,10 +1,10 @@
 import { mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { atomicWriteFile } from "../../core/atomic-write-file.ts";
-import { DesktopStartupError } from "../../core/boot-status.ts";
 import { messageOf } from "../../core/message-of.ts";
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
 import { recordOf } from "../../core/record.ts";
+import { DesktopStartupError } from "../../core/startup-error.ts";
 import type { PendingMigrationProviderSetup, PendingSetups } from "../../onboarding/pending-setup.ts";
 import type { MigrationProviderPrefill } from "../../profile/credential-store.ts";
 import { isImportTransactionId } from "../../profile/desktop-credential.ts";
