@@ -104,7 +104,13 @@ async function startPointing(): Promise<void> {
   await ui.run(`document.querySelector('[aria-label^="Write about"]').click()`);
   await eventually("the picker", async () => (await count("annotation-picker-state")) > before);
 }
-const isArmed = () => ui.until(`document.querySelector('[aria-label^="Write about"][aria-pressed=true]')`);
+
+/** Saves the note, and waits for the picker that follows: until then a click would meet the page. */
+async function saveAndGoOn(): Promise<void> {
+  const before = await count("annotation-picker-state");
+  await pressEnter();
+  await eventually("the next picker", async () => (await count("annotation-picker-state")) > before);
+}
 
 /** The editor's place in the window, from what the host draws there. */
 async function editorPlace(): Promise<{ readonly left: number; readonly top: number }> {
@@ -130,13 +136,11 @@ it("takes one note after the other on a web page, and finds their elements again
   await startPointing();
   expect(await pointAt(50, 50)).toMatchObject({ tagName: "h1", selectionText: "High water" });
   await ui.send("Input.insertText", { text: "Say when it is" });
-  await pressEnter();
-  await isArmed();
+  await saveAndGoOn();
 
   expect(await pointAt(60, 160)).toMatchObject({ tagName: "my-box" });
   await ui.send("Input.insertText", { text: "Larger" });
-  await pressEnter();
-  await isArmed();
+  await saveAndGoOn();
   await press("Escape", 27);
   await ui.until("!document.querySelector('[aria-pressed=true]')");
   expect(
@@ -266,8 +270,7 @@ it("takes a note on a live preview, and finds its element again", async () => {
   await startPointing();
   expect(await pointAt(x, y)).toMatchObject({ tagName: "h1" });
   await ui.send("Input.insertText", { text: "Shorter" });
-  await pressEnter();
-  await isArmed();
+  await saveAndGoOn();
   await page.run("document.body.style.height = '3000px', scrollTo(0, 2000)");
   await ui.run("document.querySelector('.notes li button').click()");
   await page.until("scrollY === 0");
