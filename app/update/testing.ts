@@ -13,12 +13,12 @@ import { createMemoryPlatform, type MemoryHost, type MemoryOptions } from "../..
 import { type Clock, systemClock } from "../core/clock.ts";
 import type { DesktopExitPhase } from "../core/exit-state.ts";
 import { createGround, type Ground } from "../core/ground.ts";
-import { WindowsSessionEnd } from "../shell/windows-session-end.ts";
+import { WindowsSessionEnd } from "../shell/quit/windows-session-end.ts";
 import type { DesktopUpdateResultInput } from "../telemetry/reports.ts";
 import type { ReleaseSettings } from "./release-settings.ts";
 import type { DesktopUpdateSnapshot, DesktopUpdateStatus } from "./update-snapshot.ts";
 import { createUpdates, type UpdateOutside, type UpdateRooms, type Updates } from "./updates.ts";
-import type { RunWindowsPowerShellJson } from "./windows-powershell.ts";
+import type { RunWindowsPowerShellJson } from "./windows/windows-powershell.ts";
 
 /** The release mirror and the code host of the companions, on a port of their own. */
 export class ReleaseServer {
