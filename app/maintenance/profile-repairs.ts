@@ -13,10 +13,13 @@ import {
   type RecoveryRunner,
 } from "../profile/recovery/recovery-runner.ts";
 
+import type { KeptRefusals } from "../profile/settings/kept-refusals.ts";
+
 export interface ProfileRepairDeps {
   readonly log: DesktopLog;
   readonly profiles: Pick<DesktopProfiles, "active" | "userDataDir">;
-  readonly runner: Pick<RecoveryRunner, "runRecoveryCli">;
+  readonly runner: Pick<RecoveryRunner, "runRecoveryCli" | "inspectDesktopProfile">;
+  readonly refusals: Pick<KeptRefusals, "areDue" | "carryOver">;
   /** Does nothing when this process owns no gateway. */
   stopOwnedGateway(): Promise<void>;
 }
@@ -83,10 +86,11 @@ const REPAIRS: readonly Repair[] = [
 
 /** Repairs what can be repaired without asking, and answers what the profile is like afterwards. Never fails. */
 export async function repairProfile(
-  { log, profiles, runner, stopOwnedGateway }: ProfileRepairDeps,
+  deps: ProfileRepairDeps,
   found: RecoveryProtocolResult,
   options: Pick<RecoveryCommandOptions, "writerReserved"> = {},
 ): Promise<RecoveryProtocolResult> {
+  const { profiles, refusals, runner, stopOwnedGateway } = deps;
   const { home } = profiles.active;
   const lock = ["--lock-timeout", String(RECOVERY_LOCK_TIMEOUT_SECONDS)];
   let inspection = found;
@@ -95,12 +99,30 @@ export async function repairProfile(
     if (!more) continue;
     await stopOwnedGateway();
     const words = [repair.command, "--home", home, ...more, ...lock, "--json"];
-    try {
-      inspection = await runner.runRecoveryCli(profiles.active, words, options);
-    } catch (error) {
-      log(repair.event, { error: messageOf(error) || "unknown error" });
-      inspection = recoveryFailureResult(home, repair.failureCode, startupFailureCode(error));
-    }
+    inspection = await attempt(deps, repair, () => runner.runRecoveryCli(profiles.active, words, options));
   }
-  return inspection;
+  if (inspection.outcome === "recovery_required" || !(await refusals.areDue())) return inspection;
+  await stopOwnedGateway();
+  return attempt(deps, KEEPING_REFUSALS, async () => {
+    await refusals.carryOver(options);
+    return runner.inspectDesktopProfile(profiles.active);
+  });
+}
+
+const KEEPING_REFUSALS = {
+  event: "privacy_refusals_carry_over_failed",
+  failureCode: "privacy_refusals_carry_over_failed",
+};
+
+async function attempt(
+  { log, profiles }: ProfileRepairDeps,
+  { event, failureCode }: Pick<Repair, "event" | "failureCode">,
+  repair: () => Promise<RecoveryProtocolResult>,
+): Promise<RecoveryProtocolResult> {
+  try {
+    return await repair();
+  } catch (error) {
+    log(event, { error: messageOf(error) || "unknown error" });
+    return recoveryFailureResult(profiles.active.home, failureCode, startupFailureCode(error));
+  }
 }

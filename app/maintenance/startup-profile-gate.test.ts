@@ -64,6 +64,7 @@ const gate = (changes: Partial<StartupProfileGateDeps> = {}) => {
         return next();
       },
     },
+    refusals: { areDue: async () => false, noteThoseOfConfig: async () => {}, carryOver: async () => {} },
     consolidation: merge,
     reconciliation: { recoverPendingMigrationReconciliation: async () => false },
     adoption: {

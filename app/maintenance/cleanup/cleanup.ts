@@ -19,6 +19,7 @@ export interface CleanupRooms {
   readonly documents: { restoreMainWindowToBootPage(): Promise<void> };
   readonly onboarding: Pick<DesktopCleanupDeps, "dismissActiveFlow"> & SettingsResetDeps["onboarding"];
   readonly pendingSetups: SettingsResetDeps["pendingSetups"];
+  readonly refusals: SettingsResetDeps["refusals"];
   readonly recovery: DesktopCleanupDeps["state"];
   readonly adoption: Pick<CredentialAdoption, "acknowledgePendingCredential">;
   readonly surfaces: { readonly hasBrowserTabs: boolean };
@@ -50,7 +51,8 @@ export function createCleanup(
   return new DesktopCleanup({
     ...room,
     reset,
-    deletion: new DataDeletion(room),
+    // Whoever begins anew is asked, and what they refuse to share stays refused.
+    deletion: new DataDeletion({ ...room, inspection: { delete: (report) => reset.apply(report) } }),
     acknowledgePendingCredential: () => rooms.adoption.acknowledgePendingCredential(),
     confirmDesktopCleanup: (report) =>
       confirmDesktopCleanup(report, dialogs, windows.currentMainWindow(), ground.text),

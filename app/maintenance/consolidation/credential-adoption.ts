@@ -1,13 +1,14 @@
+import { existsSync } from "node:fs";
 import { basename } from "node:path";
 import type { DesktopLog } from "../../core/desktop-log.ts";
 import type { DesktopLocale } from "../../core/locale.ts";
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
 import type { DesktopWriterAdmission } from "../../core/writer-admission.ts";
+import type { PrivacyRefusal } from "../../profile/config-toml/privacy-refusals.ts";
 import type { CredentialStore } from "../../profile/credential/credential-store.ts";
 import {
   type DesktopCredential,
   desktopCredentialHasUserConfiguration,
-  normalizeDesktopCredential,
   serializeDesktopCredential,
 } from "../../profile/credential/desktop-credential.ts";
 import { keychainUnavailableError, type SecretStorage } from "../../profile/credential/secret-storage.ts";
@@ -15,8 +16,16 @@ import { readOptionalDesktopText } from "../../profile/read-optional-text.ts";
 import type { Engine } from "../../profile/recovery/engine.ts";
 import type { RecoveryRunner } from "../../profile/recovery/recovery-runner.ts";
 import { resolvedPathsEqual } from "../../profile/recovery/resolved-paths.ts";
-import type { SettingsTransaction } from "../../profile/settings/settings-transaction.ts";
-import { parseArchivedCredential, readArchivedCredential } from "./archived-credential.ts";
+import {
+  type SettingsTransaction,
+  settingsOfCredential,
+} from "../../profile/settings/settings-transaction.ts";
+import type { UnansweredSetupFile } from "../../profile/settings/unanswered-setup.ts";
+import {
+  parseArchivedCredential,
+  readArchivedCredential,
+  readArchivedRefusals,
+} from "./archived-credential.ts";
 import { validateDesktopProfileConsolidationPaths } from "./consolidation-paths.ts";
 import type { DesktopProfileConsolidationResult } from "./consolidation-protocol.ts";
 import { runDesktopProfileConsolidationCli } from "./consolidation-runner.ts";
@@ -34,6 +43,7 @@ export interface CredentialAdoptionDeps {
   readonly credentials: Pick<CredentialStore, "loadDesktopCredential">;
   readonly secrets: SecretStorage;
   readonly transaction: Pick<SettingsTransaction, "applyDesktopSettingsPair" | "commitSettingsPair">;
+  readonly unansweredSetup: Pick<UnansweredSetupFile, "addRefusals">;
 }
 
 /** How an adoption ended for good. */
@@ -111,11 +121,14 @@ export class CredentialAdoption {
     if (existing !== null && desktopCredentialHasUserConfiguration(existing)) return "primary_exists";
     const sourceRecoveryId = consolidation.configuration_source_recovery_id;
     const source = this.#read(await readArchivedCredential(consolidation));
+    // Without a config.toml of its own, the profile takes over what the older one refuses.
+    const refusals = existsSync(profiles.configPath) ? [] : await readArchivedRefusals(consolidation);
     if (typeof source === "string") {
+      if (refusals.length > 0) await this.#deps.unansweredSetup.addRefusals(refusals);
       log("desktop_profile_consolidation_credential_skipped", { sourceRecoveryId, stableCode: source });
       return "source_unusable";
     }
-    await this.#publish(source, existing);
+    await this.#publish(source, existing, refusals);
     log("desktop_profile_consolidation_credential_adopted", { sourceRecoveryId });
     return "adopted";
   }
@@ -145,24 +158,18 @@ export class CredentialAdoption {
     return "archived_credential_decryption_failed";
   }
 
-  async #publish({ credential, apiKey, searchApiKey }: ReadableCredential, existing: string | null) {
+  async #publish(
+    { credential, apiKey, searchApiKey }: ReadableCredential,
+    existing: string | null,
+    refusals: readonly PrivacyRefusal[],
+  ) {
     const { credentials, locale, profiles, secrets, transaction } = this.#deps;
     const profile = profiles.active;
     const config = await readOptionalDesktopText(profiles.configPath);
     if (config === null) {
-      // A profile of nothing but a credential has no configuration that could be an authority.
-      const own = normalizeDesktopCredential({
-        ...credential,
-        configAuthority: "generated",
-        importTransactionId: "",
-      });
       await transaction.applyDesktopSettingsPair(profile, {
         expectedCredential: existing,
-        prepare: () => ({
-          credential: own,
-          credentialText: serializeDesktopCredential(own),
-          defaultLocale: locale.current,
-        }),
+        prepare: () => settingsOfCredential(credential, refusals, locale.current),
       });
     } else {
       await this.#commitBeside(config, serializeDesktopCredential(credential), existing);

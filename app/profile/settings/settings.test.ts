@@ -9,7 +9,6 @@ import { type CloseToken, DesktopWriterAdmission } from "../../core/writer-admis
 import { type GatewayState, initialGatewayState } from "../../gateway/gateway-state.ts";
 import { GatewayReturn } from "../../gateway/start/gateway-return.ts";
 import { renderUnconfiguredDesktopConfig } from "../config-toml/config-toml.ts";
-import { NetworkObservability } from "../config-toml/network-observability.ts";
 import { parseToml } from "../config-toml/toml-text.ts";
 import { CredentialStore } from "../credential/credential-store.ts";
 import { SecretStorage } from "../credential/secret-storage.ts";
@@ -130,8 +129,7 @@ class Settings {
       environment,
       application: this.host.application,
     });
-    const networkObservability = new NetworkObservability({ profiles, environment });
-    const credentials = new CredentialStore({ profiles, secrets, networkObservability });
+    const credentials = new CredentialStore({ profiles, secrets });
     const transaction = new SettingsTransaction({
       profiles,
       writers,
