@@ -5,7 +5,7 @@ import { Agent, request as requestHttps } from "node:https";
 import type { AddressInfo } from "node:net";
 import { equalToken } from "../core/equal-token.ts";
 import { AccountError } from "./account-error.ts";
-import type { AccountRuntimeState } from "./model-access.ts";
+import type { AccountSource, MediaKind, MediaSource } from "./account-state.ts";
 import { announcesTooMuch, refuse, relayModelRequest, type SendModelRequest } from "./model-exchange.ts";
 import { allowedModelRoute, createsVideo, videoJobOf } from "./model-routes.ts";
 
@@ -16,6 +16,22 @@ export const ACCOUNT_BRIDGE_TOKEN_ENV = "PELLOWMARSH_DESKTOP_ACCOUNT_TOKEN";
 export type AccountBridgeEnvironment = Readonly<
   Record<typeof ACCOUNT_BRIDGE_URL_ENV | typeof ACCOUNT_BRIDGE_TOKEN_ENV, string>
 >;
+
+/** How the account stands, as the gateway reads it. The order of the members is that of the JSON text. */
+export interface AccountRuntimeState {
+  /** That of the state which pages see. */
+  readonly revision: number;
+  readonly source: AccountSource;
+  readonly selectedAccountId: string | null;
+  readonly accountId: string | null;
+  /** Whether a model can be called with `credential` now. */
+  readonly ready: boolean;
+  /** The lease that stands for the managed key outside this process; empty when there is none. */
+  readonly credential: string;
+  readonly origin: string;
+  readonly mediaSources: Readonly<Record<MediaKind, MediaSource>>;
+  readonly mediaAccountIds: Readonly<Record<MediaKind, string | null>>;
+}
 
 /** What the proxy needs of its account. All of it fails with an `AccountError`. */
 export interface ProxiedAccount {

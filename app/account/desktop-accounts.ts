@@ -12,8 +12,11 @@ import { CindervaultAccount } from "./cindervault-account.ts";
 import { CindervaultModelProxy } from "./cindervault-model-proxy.ts";
 import { describeAccountDevice } from "./device-description.ts";
 import { LOCAL_ACCOUNT_FILE, LocalAccountSecrets } from "./local-account-secrets.ts";
-import { type AccountMaintenancePause, pauseAccountsForMaintenance } from "./maintenance-pause.ts";
+import { type AccountMaintenancePause, close, pauseAccountsForMaintenance } from "./maintenance-pause.ts";
+import { proxiedAccount } from "./model-access.ts";
+import { invalidatePrimaryActivation, selectSource } from "./model-sources.ts";
 import { sendServiceRequest } from "./service-transport.ts";
+import { verify } from "./verification.ts";
 
 /** An account and the way to its models. */
 export interface DesktopAccountEntry {
@@ -68,11 +71,21 @@ export class DesktopAccounts {
       if (change !== "focused") return;
       try {
         this.assertStaying();
-        void this.desktopAccount().account.verify(true);
+        void verify(this.desktopAccount().account, true);
       } catch {
         // The application is about to leave.
       }
     });
+  }
+
+  /** From now on the agent uses the models of the active profile's account. Fails when they can't be called. */
+  async useModels(): Promise<void> {
+    await selectSource(this.desktopAccount().account, "account");
+  }
+
+  /** The page has gone that was offered the models of an account. */
+  withdrawOffers(): void {
+    for (const { account } of this.entries.values()) invalidatePrimaryActivation(account);
   }
 
   #create(home: string): DesktopAccountEntry {
@@ -104,7 +117,7 @@ export class DesktopAccounts {
       },
       onInvalidate: () => proxy.invalidate(),
     });
-    const proxy = new CindervaultModelProxy(account);
+    const proxy = new CindervaultModelProxy(proxiedAccount(account));
     return { account, proxy };
   }
 
@@ -146,7 +159,7 @@ async function closeAll(
 ): Promise<void> {
   const closed = await Promise.allSettled(
     entries.flatMap(({ account, proxy }) => [
-      account.close(),
+      close(account),
       // A gateway that drains still reads its status through the proxy, and may not release the profile without it.
       gatewaysSettled.then(() => proxy.close()),
     ]),

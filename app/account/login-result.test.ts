@@ -1,6 +1,7 @@
 import { type OutgoingHttpHeaders, request } from "node:http";
 import { text } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { login } from "./sign-in.ts";
 import { TestAccount } from "./testing.ts";
 
 let test: TestAccount;
@@ -28,7 +29,7 @@ function ask(url: string, headers: OutgoingHttpHeaders = {}, method = "GET") {
 
 it("tells the browser that asked how the sign-in ended, and nobody else", async () => {
   const { account, clock, service } = test;
-  await account.login();
+  await login(account);
   const reply = service.hold("POST /api/oauth/token");
   const back = await test.answer();
   const page = new URL(back.headers.get("location") ?? "", back.url).href;

@@ -1,52 +1,42 @@
-/** What the model proxy may know and use of the account. None of it is for pages. */
-import { randomBytes } from "node:crypto";
+/** Who calls the account's models: the gateway, through the proxy that alone gets the key, and a test that the user asks for. */
 import { equalToken } from "../core/equal-token.ts";
 import { AccountError } from "./account-error.ts";
-import type { AccountSource, MediaKind, MediaSource } from "./account-state.ts";
+import type { DesktopAccountState } from "./account-state.ts";
 import type { CindervaultAccount } from "./cindervault-account.ts";
+import type { AccountRuntimeState, ProxiedAccount } from "./cindervault-model-proxy.ts";
+import { ensureKey } from "./managed-key.ts";
+import { isVideoJobId } from "./model-routes.ts";
+import { initialize } from "./restore.ts";
+import { isConfirmed, verify } from "./verification.ts";
 
-/** How the account stands, as the gateway reads it. The order of the members is that of the JSON text. */
-export interface AccountRuntimeState {
-  /** That of the state which pages see. */
-  readonly revision: number;
-  readonly source: AccountSource;
-  readonly selectedAccountId: string | null;
-  readonly accountId: string | null;
-  /** Whether a model can be called with `credential` now. */
-  readonly ready: boolean;
-  /** The lease that stands for the managed key outside this process; empty when there is none. */
-  readonly credential: string;
-  readonly origin: string;
-  readonly mediaSources: Readonly<Record<MediaKind, MediaSource>>;
-  readonly mediaAccountIds: Readonly<Record<MediaKind, string | null>>;
-}
-
-const VIDEO_JOB_ID = /^[A-Za-z0-9][A-Za-z0-9._-]{0,127}$/;
-
-export function isVideoJobId(value: unknown): value is string {
-  return typeof value === "string" && VIDEO_JOB_ID.test(value);
-}
-
-/** A lease is worth nothing outside this run of the application. */
-export function newModelLease(): string {
-  return `pm_local_${randomBytes(32).toString("base64url")}`;
+/** What the model proxy gets of the account. None of it is for pages. */
+export function proxiedAccount(account: CindervaultAccount): ProxiedAccount {
+  return {
+    origin: account.service.origin,
+    runtimeState: () => runtimeState(account),
+    modelCredential: (lease) => modelCredential(account, lease),
+    recordVideoJob: (id, lease) => recordVideoJob(account, id, lease),
+    ownsVideoJob: (id) => ownsVideoJob(account, id),
+    modelKeyRejected: (secret) => modelKeyRejected(account, secret),
+  };
 }
 
 /** Never waits for the account service. */
 export async function runtimeState(account: CindervaultAccount): Promise<AccountRuntimeState> {
-  await account.initialize();
-  account.assertOpen();
-  if (account.state.status !== "storage_unavailable") void account.verify();
-  const { lease, saved, state } = account;
+  await initialize(account);
+  account.admission.assertOpen();
+  if (account.state.status !== "storage_unavailable") void verify(account);
+  const { saved } = account.record;
+  const { lease } = account.session;
   return {
-    revision: state.revision,
+    revision: account.state.revision,
     source: saved.source,
     selectedAccountId: saved.selectedAccountId,
     accountId: saved.tokens?.accountId ?? null,
     // After a pause the key is known again a moment before its lease is made.
-    ready: isReady(account) && lease !== "",
+    ready: account.hasModels && lease !== "",
     credential: lease,
-    origin: account.origin,
+    origin: account.service.origin,
     mediaSources: { ...saved.mediaSources },
     mediaAccountIds: { ...saved.mediaAccountIds },
   };
@@ -54,35 +44,72 @@ export async function runtimeState(account: CindervaultAccount): Promise<Account
 
 /** Gives the managed key for the lease. */
 export async function modelCredential(account: CindervaultAccount, lease: string): Promise<string> {
-  account.assertOpen();
+  const { admission, record, session } = account;
+  admission.assertOpen();
   // Whenever the user comes back, a confirmation runs though none is due. No request has to wait for that one.
-  if (!account.isConfirmed || !isReady(account)) await account.verify();
-  account.assertOpen();
-  const { key, tokens } = account.saved;
-  const isOurs = equalToken(lease, account.lease) && key !== null && key.accountId === tokens?.accountId;
-  if (!isOurs || !isReady(account)) throw new AccountError("ACCOUNT_MODEL_UNAVAILABLE");
+  if (!isConfirmed(account) || !account.hasModels) await verify(account);
+  admission.assertOpen();
+  const { key, tokens } = record.saved;
+  const isOurs = equalToken(lease, session.lease) && key !== null && key.accountId === tokens?.accountId;
+  if (!isOurs || !account.hasModels) throw new AccountError("ACCOUNT_MODEL_UNAVAILABLE");
   return key.secret;
 }
 
 /** Remembers for good which account a video belongs to. */
-export async function recordVideoJob(account: CindervaultAccount, id: unknown, lease: string): Promise<void> {
-  account.assertOpen();
-  const { tokens, videoJobs } = account.saved;
-  if (!isVideoJobId(id) || !equalToken(lease, account.lease) || !tokens) {
+async function recordVideoJob(account: CindervaultAccount, id: unknown, lease: string): Promise<void> {
+  const { admission, record, session } = account;
+  admission.assertOpen();
+  const { tokens } = record.saved;
+  if (!isVideoJobId(id) || !equalToken(lease, session.lease) || !tokens) {
     throw new AccountError("ACCOUNT_VIDEO_UNAVAILABLE");
   }
-  videoJobs[id] = tokens.accountId;
-  await account.persist();
+  record.addVideoJob(id, tokens.accountId);
+  await record.persist();
 }
 
-export function ownsVideoJob({ saved }: CindervaultAccount, id: string): boolean {
-  return (
-    saved.tokens !== null &&
-    Object.hasOwn(saved.videoJobs, id) &&
-    saved.videoJobs[id] === saved.tokens.accountId
-  );
+function ownsVideoJob({ record }: CindervaultAccount, id: string): boolean {
+  const { tokens, videoJobs } = record.saved;
+  return tokens !== null && Object.hasOwn(videoJobs, id) && videoJobs[id] === tokens.accountId;
 }
 
-function isReady({ state }: CindervaultAccount): boolean {
-  return state.status === "signed_in" && state.keyStatus === "ready";
+/** Asks for the list of models, as the gateway would. */
+export async function testModel(account: CindervaultAccount): Promise<DesktopAccountState> {
+  account.admission.assertOpen();
+  await verify(account, true);
+  const secret = await modelCredential(account, account.session.lease);
+  const headers = { Authorization: `Bearer ${secret}` };
+  const { status } = await account.service
+    .send("/v1/models", { headers, ignoresBody: true })
+    .catch(() => ({ status: 0 }));
+  if (status === 401) await modelKeyRejected(account, secret);
+  if (status < 200 || status > 299) throw new AccountError("ACCOUNT_MODEL_TEST_FAILED");
+  return account.snapshot();
+}
+
+/** Gets a new key, whatever the matter was with the old one. */
+export async function retryKey(account: CindervaultAccount): Promise<DesktopAccountState> {
+  account.admission.assertOpen();
+  await verify(account, true);
+  account.admission.assertOpen();
+  await replaceKey(account);
+  return account.snapshot();
+}
+
+/**
+ * The service has refused this key. One that has been replaced meanwhile needs no repair: another new key would end the one
+ * that other requests have just begun to use, and each of them would ask for the next.
+ */
+export async function modelKeyRejected(account: CindervaultAccount, secret: string): Promise<void> {
+  if (account.record.saved.key?.secret === secret) await replaceKey(account);
+}
+
+/** Never fails: the state tells how it went. */
+async function replaceKey(account: CindervaultAccount): Promise<void> {
+  if (account.admission.isClosed || account.state.status !== "signed_in") return;
+  try {
+    await ensureKey(account, account.session.epoch, true);
+  } catch {
+    // The session is over. The confirmation finds out by itself, and ends it properly.
+    void verify(account, true);
+  }
 }

@@ -1,5 +1,3 @@
-import { isVideoJobId } from "./model-access.ts";
-
 const ROUTES = new Set([
   "GET /v1/models",
   "GET /api/models",
@@ -8,6 +6,11 @@ const ROUTES = new Set([
   "POST /v1/videos/generations",
 ]);
 const VIDEOS = "/v1/videos/";
+const VIDEO_JOB_ID = /^[A-Za-z0-9][A-Za-z0-9._-]{0,127}$/;
+
+export function isVideoJobId(value: unknown): value is string {
+  return typeof value === "string" && VIDEO_JOB_ID.test(value);
+}
 
 /** Whether the gateway may ask this of the account service. The target has to be exactly one of these, without a query. */
 export function allowedModelRoute(method: string, target: string): boolean {

@@ -1,4 +1,7 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { invalidatePrimaryActivation, selectMediaSource, selectSource } from "./model-sources.ts";
+import { logout } from "./session-end.ts";
+import { login } from "./sign-in.ts";
 import { Gate, TestAccount } from "./testing.ts";
 
 let test: TestAccount;
@@ -22,17 +25,17 @@ it("lets the newest choice win over one that still waits for its save, also when
   const { account } = test;
   for (const failure of [undefined, new Error("EIO")]) {
     const write = holdWrite();
-    const older = account.selectSource("account");
+    const older = selectSource(account, "account");
     older.catch(() => {});
     await write.reached;
-    const newer = account.selectSource("manual");
+    const newer = selectSource(account, "manual");
     write.release(failure);
     await expect(older).rejects.toThrow(failure ? "EIO" : "ACCOUNT_SOURCE_CHANGED");
     expect(await newer).toMatchObject({ source: "manual", selectedAccountId: "account-ada" });
     expect([account.state.source, test.saved.source]).toEqual(["manual", "manual"]);
   }
   const write = holdWrite();
-  const failed = account.selectSource("account");
+  const failed = selectSource(account, "account");
   failed.catch(() => {});
   await write.reached;
   write.release(new Error("EIO"));
@@ -43,10 +46,10 @@ it("lets the newest choice win over one that still waits for its save, also when
 it("keeps a newer choice for a kind of media when an older one can't be saved", async () => {
   const { account } = test;
   const write = holdWrite();
-  const older = account.selectMediaSource("image", "manual");
+  const older = selectMediaSource(account, "image", "manual");
   older.catch(() => {});
-  const newer = account.selectMediaSource("image", "inherit");
-  const other = account.selectMediaSource("video", "manual");
+  const newer = selectMediaSource(account, "image", "inherit");
+  const other = selectMediaSource(account, "video", "manual");
   await write.reached;
   write.release(new Error("EIO"));
   await expect(older).rejects.toThrow("EIO");
@@ -55,8 +58,8 @@ it("keeps a newer choice for a kind of media when an older one can't be saved", 
     { image: "inherit", video: "manual" },
     { image: "inherit", video: "manual" },
   ]);
-  await expect(account.selectMediaSource("image", "account")).rejects.toThrow("ACCOUNT_MODEL_UNAVAILABLE");
-  await expect(account.selectMediaSource("sound", "manual")).rejects.toThrow("INVALID_ACCOUNT_SOURCE");
+  await expect(selectMediaSource(account, "image", "account")).rejects.toThrow("ACCOUNT_MODEL_UNAVAILABLE");
+  await expect(selectMediaSource(account, "sound", "manual")).rejects.toThrow("INVALID_ACCOUNT_SOURCE");
 });
 
 it("offers the account's models once after a sign-in, for that session alone", async () => {
@@ -64,33 +67,33 @@ it("offers the account's models once after a sign-in, for that session alone", a
   const { account } = test;
   const offer = account.state.primaryActivation;
   expect(offer).toMatchObject({ accountId: "account-ada" });
-  await expect(account.selectSource("manual", offer)).rejects.toThrow("INVALID_ACCOUNT_ACTIVATION");
-  await expect(account.selectSource("account", { ...offer, more: 1 })).rejects.toThrow(
+  await expect(selectSource(account, "manual", offer)).rejects.toThrow("INVALID_ACCOUNT_ACTIVATION");
+  await expect(selectSource(account, "account", { ...offer, more: 1 })).rejects.toThrow(
     "INVALID_ACCOUNT_ACTIVATION",
   );
-  await expect(account.selectSource("account", { ...offer, sessionId: "other" })).rejects.toThrow(
+  await expect(selectSource(account, "account", { ...offer, sessionId: "other" })).rejects.toThrow(
     "ACCOUNT_PRIMARY_ACTIVATION_STALE",
   );
   expect(account.state.primaryActivation).toEqual(offer);
-  expect(await account.selectSource("account", offer)).toMatchObject({
+  expect(await selectSource(account, "account", offer)).toMatchObject({
     source: "account",
     selectedAccountId: "account-ada",
     primaryActivation: null,
   });
-  await expect(account.selectSource("account", offer)).rejects.toThrow("ACCOUNT_PRIMARY_ACTIVATION_STALE");
+  await expect(selectSource(account, "account", offer)).rejects.toThrow("ACCOUNT_PRIMARY_ACTIVATION_STALE");
 });
 
 it("makes no offer to who has chosen during the sign-in, or whose page has gone", async () => {
   const { account } = test;
-  await account.login();
-  await account.selectSource("manual");
+  await login(account);
+  await selectSource(account, "manual");
   await test.answer();
   await account.flights.completion.settled();
   expect(account.state).toMatchObject({ status: "signed_in", primaryActivation: null });
 
-  await account.logout();
+  await logout(account);
   await test.signIn();
   expect(account.state.primaryActivation).not.toBeNull();
-  account.invalidatePrimaryActivation();
+  invalidatePrimaryActivation(account);
   expect(account.state).toMatchObject({ status: "signed_in", primaryActivation: null });
 });

@@ -20,17 +20,16 @@ export async function revoke(account: CindervaultAccount, tokens: AccountTokens)
   }
 }
 
-async function endSession(account: CindervaultAccount, { accessToken }: AccountTokens): Promise<void> {
+async function endSession({ service }: CindervaultAccount, { accessToken }: AccountTokens): Promise<void> {
   const headers = { Authorization: `Bearer ${accessToken}` };
-  await account.json(`${API}session`, { method: "DELETE", headers });
+  await service.json(`${API}session`, { method: "DELETE", headers });
 }
 
-async function renew(account: CindervaultAccount, tokens: AccountTokens): Promise<void> {
-  const fresh = await account.exchange({ grant_type: "refresh_token", refresh_token: tokens.refreshToken });
+async function renew({ record, service }: CindervaultAccount, tokens: AccountTokens): Promise<void> {
+  const fresh = await service.exchange({ grant_type: "refresh_token", refresh_token: tokens.refreshToken });
   if (!isSameSession(fresh, tokens)) throw new AccountError("ACCOUNT_IDENTITY_MISMATCH");
-  // The old ones are spent: whoever holds this set has to get the new ones.
-  Object.assign(tokens, fresh);
-  await account.persist();
+  record.renewPending(tokens, fresh);
+  await record.persist();
 }
 
 /** The session of a sign-in that came too late, or could not be saved. */
@@ -38,33 +37,32 @@ export async function revokeUnacceptedLogin(
   account: CindervaultAccount,
   tokens: AccountTokens,
 ): Promise<void> {
-  const { pending } = account.saved;
-  if (!pending.some(({ sessionId }) => sessionId === tokens.sessionId)) pending.push(tokens);
-  account.revocationPersistencePending = true;
+  account.record.addPending(tokens);
   try {
-    await account.persist();
-    account.revocationPersistencePending = false;
+    await account.record.persistPending();
   } catch {
     account.publish({ errorCode: "ACCOUNT_STORAGE_UNAVAILABLE" });
   }
   account.publish();
-  await account.retryRevocations();
+  await retryRevocations(account);
 }
 
 /** Never fails: what could not be ended stays in the queue. */
-export async function drainRevocations(account: CindervaultAccount): Promise<void> {
-  // Tokens that arrive after a logout belong to a session in the queue.
-  await account.flights.refresh.settled();
-  for (const tokens of [...account.saved.pending]) {
-    if (account.admissionClosed) return;
-    try {
-      await account.revoke(tokens);
-    } catch (error) {
-      if (!endsSession(error)) continue;
+export function retryRevocations(account: CindervaultAccount): Promise<void> {
+  const { admission, flights, record } = account;
+  return flights.revocations.run(async () => {
+    // Tokens that arrive after a logout belong to a session in the queue.
+    await flights.refresh.settled();
+    for (const tokens of record.saved.pending) {
+      if (admission.isClosed) return;
+      try {
+        await revoke(account, tokens);
+      } catch (error) {
+        if (!endsSession(error)) continue;
+      }
+      record.removePending(tokens);
+      await record.persist().catch(() => {});
+      account.publish();
     }
-    const { saved } = account;
-    saved.pending = saved.pending.filter((queued) => queued !== tokens);
-    await account.persist().catch(() => {});
-    account.publish();
-  }
+  });
 }

@@ -29,18 +29,18 @@ export interface AccountManagedKey {
 /** What outlives a restart. On disk it is encrypted. */
 export interface SavedAccount {
   readonly version: 1;
-  tokens: AccountTokens | null;
-  key: AccountManagedKey | null;
-  source: AccountSource;
-  selectedAccountId: string | null;
-  mediaSources: Record<MediaKind, MediaSource>;
-  mediaAccountIds: Record<MediaKind, string | null>;
+  readonly tokens: AccountTokens | null;
+  readonly key: AccountManagedKey | null;
+  readonly source: AccountSource;
+  readonly selectedAccountId: string | null;
+  readonly mediaSources: Readonly<Record<MediaKind, MediaSource>>;
+  readonly mediaAccountIds: Readonly<Record<MediaKind, string | null>>;
   /** Which account each video was asked for with. */
-  videoJobs: Record<string, string>;
+  readonly videoJobs: Readonly<Record<string, string>>;
   /** Sessions that still have to be ended at the service. Their tokens may be replaced in place. */
-  pending: AccountTokens[];
+  readonly pending: readonly AccountTokens[];
   /** Set by a reset, until a new sign-in takes the place of the lost one. */
-  recoveryPending?: boolean;
+  readonly recoveryPending?: boolean;
 }
 
 /** What an account begins with. */

@@ -12,7 +12,7 @@ it("takes nothing but the data of a sound answer", async () => {
   const { account, clock, service } = test;
   const ask = (status: number, body: string) => {
     service.answer("GET /account", () => ({ status, body }));
-    return account.json("/account");
+    return account.service.json("/account");
   };
   expect(await ask(200, '{"code":0,"data":{"a":1}}')).toEqual({ a: 1 });
   expect(await ask(204, "")).toEqual({});
@@ -28,7 +28,7 @@ it("takes nothing but the data of a sound answer", async () => {
   for (const [status, body, code] of failures) await expect(ask(status, body)).rejects.toThrow(code);
 
   service.isUnreachable = true;
-  const lost = account.json("/account");
+  const lost = account.service.json("/account");
   lost.catch(() => {});
   await clock.advance(20_000);
   await expect(lost).rejects.toThrow("ACCOUNT_NETWORK_UNAVAILABLE");
@@ -50,7 +50,7 @@ it("takes only tokens that are for us and allow what we need", async () => {
       status: 200,
       body: JSON.stringify({ ...sound, ...change }),
     }));
-    return account.exchange({ grant_type: "refresh_token", refresh_token: "old" });
+    return account.service.exchange({ grant_type: "refresh_token", refresh_token: "old" });
   };
   expect(await exchange({})).toEqual({
     accessToken: "a",

@@ -1,10 +1,10 @@
-/** Every call to the account service passes here, but those for models. */
+import type { Clock } from "../core/clock.ts";
 import { parseJson } from "../profile/parse-json.ts";
 import { AccountError } from "./account-error.ts";
-import type { CindervaultAccount } from "./cindervault-account.ts";
+import type { AccountDeviceDescription } from "./device-description.ts";
 import { invalidResponse, requiredId, requiredRecord, requiredText } from "./response-checks.ts";
 import type { AccountTokens } from "./saved-account.ts";
-import type { ServiceReply } from "./service-transport.ts";
+import type { SendServiceRequest, ServiceReply } from "./service-transport.ts";
 
 export const CLIENT = "pellowmarsh-desktop";
 export const SCOPES =
@@ -22,63 +22,109 @@ export interface AccountRequest {
   readonly ignoresBody?: boolean;
 }
 
-/**
- * Sends a request. When the account closes, nobody waits for an answer any more; only tokens that may be on their way have
- * to arrive, for the old ones are spent by then.
- */
-export async function send(
-  account: CindervaultAccount,
-  path: string,
-  { method = "GET", headers = {}, body, ignoresBody = false }: AccountRequest = {},
-): Promise<ServiceReply> {
-  const { clock, deps, origin, requestsEnd: closed } = account;
-  const end = new AbortController();
-  let isKept = false;
-  const drop = () => {
-    if (!isKept) end.abort();
-  };
-  const cancelTimeout = clock.after(REQUEST_TIMEOUT_MS, () => end.abort());
-  closed.addEventListener("abort", drop);
-  try {
-    if (closed.aborted) throw new AccountError("ACCOUNT_CLOSING");
-    const reply = await deps.sendRequest({
-      method,
-      url: origin + path,
-      headers,
-      body,
-      ignoresBody,
-      signal: end.signal,
-      sending: () => {
-        isKept = path === TOKEN_PATH;
-      },
-    });
-    if (reply.status >= 300 && reply.status < 400) throw new Error("The account service redirects.");
-    return reply;
-  } catch {
-    throw new AccountError(closed.aborted && !isKept ? "ACCOUNT_CLOSING" : "ACCOUNT_NETWORK_UNAVAILABLE");
-  } finally {
-    cancelTimeout();
-    closed.removeEventListener("abort", drop);
-  }
+export interface ServiceRequestsDeps {
+  readonly clock: Clock;
+  readonly sendRequest: SendServiceRequest;
+  /** Null when the computer has no name to send. */
+  describeDevice(): AccountDeviceDescription | null;
 }
 
-/** Answers the service's data, or fails with the code that it gives. */
-export async function json(
-  account: CindervaultAccount,
-  path: string,
-  request?: AccountRequest,
-): Promise<Readonly<Record<string, unknown>>> {
-  const { status, body } = await send(account, path, request);
-  if (status === 204) return {};
-  const reply = parseReply(body);
-  if (status < 200 || status > 299) {
-    const code = typeof reply.error === "string" ? reply.error : reply.code;
-    const isCode = typeof code === "string" && /^[A-Za-z][A-Za-z0-9_]{0,95}$/.test(code);
-    throw new AccountError(isCode ? code : `ACCOUNT_HTTP_${status}`);
+/** Every call to the account service passes here, but those for models. */
+export class ServiceRequests {
+  readonly origin: string;
+  readonly #deps: ServiceRequestsDeps;
+  readonly #end = new AbortController();
+
+  constructor(origin: string, deps: ServiceRequestsDeps) {
+    this.origin = origin;
+    this.#deps = deps;
   }
-  if (path === TOKEN_PATH) return reply;
-  if (reply.code !== 0) throw invalidResponse();
-  return requiredRecord(reply.data);
+
+  /**
+   * From now on nobody waits for an answer any more; only tokens that may be on their way have to arrive, for the old ones
+   * are spent by then.
+   */
+  end(): void {
+    this.#end.abort();
+  }
+
+  async send(
+    path: string,
+    { method = "GET", headers = {}, body, ignoresBody = false }: AccountRequest = {},
+  ): Promise<ServiceReply> {
+    const { clock, sendRequest } = this.#deps;
+    const closed = this.#end.signal;
+    const end = new AbortController();
+    let isKept = false;
+    const drop = () => {
+      if (!isKept) end.abort();
+    };
+    const cancelTimeout = clock.after(REQUEST_TIMEOUT_MS, () => end.abort());
+    closed.addEventListener("abort", drop);
+    try {
+      if (closed.aborted) throw new AccountError("ACCOUNT_CLOSING");
+      const reply = await sendRequest({
+        method,
+        url: this.origin + path,
+        headers,
+        body,
+        ignoresBody,
+        signal: end.signal,
+        sending: () => {
+          isKept = path === TOKEN_PATH;
+        },
+      });
+      if (reply.status >= 300 && reply.status < 400) throw new Error("The account service redirects.");
+      return reply;
+    } catch {
+      throw new AccountError(closed.aborted && !isKept ? "ACCOUNT_CLOSING" : "ACCOUNT_NETWORK_UNAVAILABLE");
+    } finally {
+      cancelTimeout();
+      closed.removeEventListener("abort", drop);
+    }
+  }
+
+  /** Answers the service's data, or fails with the code that it gives. */
+  async json(path: string, request?: AccountRequest): Promise<Readonly<Record<string, unknown>>> {
+    const { status, body } = await this.send(path, request);
+    if (status === 204) return {};
+    const reply = parseReply(body);
+    if (status < 200 || status > 299) {
+      const code = typeof reply.error === "string" ? reply.error : reply.code;
+      const isCode = typeof code === "string" && /^[A-Za-z][A-Za-z0-9_]{0,95}$/.test(code);
+      throw new AccountError(isCode ? code : `ACCOUNT_HTTP_${status}`);
+    }
+    if (path === TOKEN_PATH) return reply;
+    if (reply.code !== 0) throw invalidResponse();
+    return requiredRecord(reply.data);
+  }
+
+  /** Gets tokens for a code, or new ones for old ones. */
+  async exchange(grant: Readonly<Record<string, string>>): Promise<AccountTokens> {
+    const device = this.#deps.describeDevice();
+    const reply = await this.json(TOKEN_PATH, {
+      method: "POST",
+      headers: {
+        "Content-Type": "application/x-www-form-urlencoded",
+        ...(device && { "X-Cindervault-Device-Name": device.name, "X-Cindervault-Device-OS": device.os }),
+      },
+      body: new URLSearchParams({ client_id: CLIENT, ...grant }).toString(),
+    });
+    const { client_id: client, expires_in: lifetime, token_type: type } = reply;
+    const isForUs = client === undefined || client === "" || client === CLIENT;
+    const isLifetime = typeof lifetime === "number" && lifetime > 0 && lifetime <= LONGEST_LIFETIME_S;
+    if (type !== "Bearer" || !isForUs || !isLifetime) throw invalidResponse();
+    const scopes = requiredText(reply.scope).split(" ");
+    if (!SCOPES.split(" ").every((scope) => scopes.includes(scope)))
+      throw new AccountError("INSUFFICIENT_SCOPE");
+    return {
+      accessToken: requiredText(reply.access_token),
+      refreshToken: requiredText(reply.refresh_token),
+      expiresAt: this.#deps.clock.wall() + lifetime * 1000,
+      accountId: requiredId(reply.account_id),
+      sessionId: requiredId(reply.session_id),
+    };
+  }
 }
 
 function parseReply(body: string): Readonly<Record<string, unknown>> {
@@ -89,34 +135,4 @@ function parseReply(body: string): Readonly<Record<string, unknown>> {
     throw invalidResponse();
   }
   return requiredRecord(value);
-}
-
-/** Gets tokens for a code, or new ones for old ones. */
-export async function exchange(
-  account: CindervaultAccount,
-  grant: Readonly<Record<string, string>>,
-): Promise<AccountTokens> {
-  const device = account.deps.describeDevice();
-  const reply = await account.json(TOKEN_PATH, {
-    method: "POST",
-    headers: {
-      "Content-Type": "application/x-www-form-urlencoded",
-      ...(device && { "X-Cindervault-Device-Name": device.name, "X-Cindervault-Device-OS": device.os }),
-    },
-    body: new URLSearchParams({ client_id: CLIENT, ...grant }).toString(),
-  });
-  const { client_id: client, expires_in: lifetime, token_type: type } = reply;
-  const isForUs = client === undefined || client === "" || client === CLIENT;
-  const isLifetime = typeof lifetime === "number" && lifetime > 0 && lifetime <= LONGEST_LIFETIME_S;
-  if (type !== "Bearer" || !isForUs || !isLifetime) throw invalidResponse();
-  const scopes = requiredText(reply.scope).split(" ");
-  if (!SCOPES.split(" ").every((scope) => scopes.includes(scope)))
-    throw new AccountError("INSUFFICIENT_SCOPE");
-  return {
-    accessToken: requiredText(reply.access_token),
-    refreshToken: requiredText(reply.refresh_token),
-    expiresAt: account.clock.wall() + lifetime * 1000,
-    accountId: requiredId(reply.account_id),
-    sessionId: requiredId(reply.session_id),
-  };
 }

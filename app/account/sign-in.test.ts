@@ -2,7 +2,11 @@ import { existsSync, mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { settle } from "../../hosts/memory/fake-clock.ts";
-import { requestAccountLogin } from "./sign-in.ts";
+import { close } from "./maintenance-pause.ts";
+import { selectMediaSource, selectSource } from "./model-sources.ts";
+import { initialize } from "./restore.ts";
+import { logout } from "./session-end.ts";
+import { cancel, login, requestAccountLogin } from "./sign-in.ts";
 import { TestAccount } from "./testing.ts";
 
 let test: TestAccount;
@@ -13,8 +17,8 @@ afterEach(() => test.clear());
 
 it("signs in with the browser, stays so after a restart, and ends the session at the service with a logout", async () => {
   const { service } = test;
-  await test.account.initialize();
-  const [first, second] = await Promise.all([test.account.login(), test.account.login()]);
+  await initialize(test.account);
+  const [first, second] = await Promise.all([login(test.account), login(test.account)]);
   expect(first).toEqual(second);
   expect([first.status, test.opened.length]).toEqual(["authorizing", 1]);
   const back = await test.answer();
@@ -33,10 +37,10 @@ it("signs in with the browser, stays so after a restart, and ends the session at
   expect(await (await fetch(`${result}/status`)).json()).toEqual({ status: "success" });
 
   const next = test.restart();
-  await next.initialize();
+  await initialize(next);
   await next.flights.verification.settled();
   expect(next.state.status).toBe("signed_in");
-  expect(await next.logout()).toMatchObject({ status: "signed_out", profile: null, pendingRevocation: true });
+  expect(await logout(next)).toMatchObject({ status: "signed_out", profile: null, pendingRevocation: true });
   await next.flights.revocations.settled();
   expect(service.asked.at(-1)).toBe("DELETE session");
   expect(next.state.pendingRevocation).toBe(false);
@@ -45,11 +49,11 @@ it("signs in with the browser, stays so after a restart, and ends the session at
 
 it("revokes tokens that arrive after the user has cancelled, and never adopts them", async () => {
   const { account, service } = test;
-  await account.login();
+  await login(account);
   const reply = service.hold("POST /api/oauth/token");
   const back = test.answer();
   await reply.reached;
-  expect((await account.cancel()).status).toBe("signed_out");
+  expect((await cancel(account)).status).toBe("signed_out");
   reply.release();
   await back;
   await account.flights.completion.settled();
@@ -63,9 +67,9 @@ it("doesn't sign out of the session of before when the user cancels its first ch
   await test.signIn();
   const account = test.restart();
   const reply = test.service.hold("GET account");
-  await account.initialize();
+  await initialize(account);
   await reply.reached;
-  expect((await account.cancel()).status).toBe("verifying");
+  expect((await cancel(account)).status).toBe("verifying");
   reply.release();
   await account.flights.verification.settled();
   expect(account.state.status).toBe("signed_in");
@@ -73,20 +77,20 @@ it("doesn't sign out of the session of before when the user cancels its first ch
 
 it("opens no question for who signs out while the callback is being prepared", async () => {
   const { account } = test;
-  await account.initialize();
-  await account.installation();
-  const login = account.login();
+  await initialize(account);
+  await account.record.installation();
+  const state = login(account);
   // From here on nothing but the server's start needs more than a turn.
-  for (let turn = 0; turn < 1000 && account.epoch === 0; turn++) await Promise.resolve();
-  expect(account.attempt).toBeNull();
-  await account.logout();
-  expect(await login).toMatchObject({ status: "signed_out", loginExpiresAt: null });
-  expect([test.opened, account.attempt]).toEqual([[], null]);
+  for (let turn = 0; turn < 1000 && account.session.epoch === 0; turn++) await Promise.resolve();
+  expect(account.signIn.attempt).toBeNull();
+  await logout(account);
+  expect(await state).toMatchObject({ status: "signed_out", loginExpiresAt: null });
+  expect([test.opened, account.signIn.attempt]).toEqual([[], null]);
 });
 
 it("takes only the callback that it asked for", async () => {
   const { account, service } = test;
-  await account.login();
+  await login(account);
   const url = new URL(await service.decide(test.opened[0] ?? "", "allow"));
   const ask = async (change: (query: URLSearchParams) => void, path = url.pathname, method = "GET") => {
     const changed = new URL(url);
@@ -112,11 +116,11 @@ it("takes only the callback that it asked for", async () => {
 
 it("says how a sign-in ended that led to nothing", async () => {
   const { account, clock, service } = test;
-  await account.login();
+  await login(account);
   await test.answer("deny");
   expect(account.state).toMatchObject({ status: "signed_out", errorCode: "ACCOUNT_LOGIN_CANCELLED" });
 
-  await account.login();
+  await login(account);
   await clock.advance(300_000);
   expect(account.state).toMatchObject({ status: "signed_out", errorCode: "ACCOUNT_LOGIN_TIMEOUT" });
 
@@ -142,21 +146,21 @@ it("never replaces a record that it could not read, unless the user agrees", asy
   const { renameSync } = await import("node:fs");
   renameSync(record, moved);
   mkdirSync(record);
-  await account.initialize();
+  await initialize(account);
   rmSync(record, { recursive: true });
   renameSync(moved, record);
   expect(account.state).toMatchObject({ status: "storage_unavailable", source: "account" });
 
-  expect((await account.selectSource("manual")).source).toBe("manual");
-  expect((await account.selectMediaSource("image", "manual")).mediaSources.image).toBe("manual");
-  expect((await account.logout()).status).toBe("storage_unavailable");
-  await expect(account.login()).rejects.toThrow("ACCOUNT_STORAGE_UNAVAILABLE");
-  await expect(account.persist()).rejects.toThrow("ACCOUNT_STORAGE_UNAVAILABLE");
-  await account.close();
+  expect((await selectSource(account, "manual")).source).toBe("manual");
+  expect((await selectMediaSource(account, "image", "manual")).mediaSources.image).toBe("manual");
+  expect((await logout(account)).status).toBe("storage_unavailable");
+  await expect(login(account)).rejects.toThrow("ACCOUNT_STORAGE_UNAVAILABLE");
+  await expect(account.record.persist()).rejects.toThrow("ACCOUNT_STORAGE_UNAVAILABLE");
+  await close(account);
   expect(test.saved.tokens).toEqual(tokens);
 
   const next = test.restart();
-  await next.initialize();
+  await initialize(next);
   expect(next.state).toMatchObject({ status: "signed_out", pendingRevocation: true });
   await next.flights.revocations.settled();
   expect(test.service.asked.at(-1)).toBe("DELETE session");
@@ -164,10 +168,10 @@ it("never replaces a record that it could not read, unless the user agrees", asy
 
 it("asks before it sets a lost sign-in aside, and then binds the new one to the earlier choice", async () => {
   await test.signIn();
-  await test.account.selectSource("account");
+  await selectSource(test.account, "account");
   rmSync(join(test.directory, "account.local.key"));
   const account = test.restart();
-  await account.initialize();
+  await initialize(account);
   expect(account.state).toMatchObject({
     status: "storage_unavailable",
     errorCode: "ACCOUNT_LOCAL_KEY_MISSING",

@@ -1,33 +1,20 @@
 /** From the wish to sign in to a session that is saved. The user decides in their browser. */
-import { createHash, randomBytes, randomUUID } from "node:crypto";
-import type { Server } from "node:http";
+import { createHash, randomBytes } from "node:crypto";
 import { AccountError, codeOf } from "./account-error.ts";
 import { type DesktopAccountState, NO_SESSION } from "./account-state.ts";
+import { CALLBACK_PATH, closeServer, type LoginAttempt } from "./browser-sign-in.ts";
 import type { CindervaultAccount } from "./cindervault-account.ts";
 import { canRecoverAccountStorage } from "./local-account-secrets.ts";
 import type { CindervaultLoginResult } from "./login-result.ts";
-import { type AccountTokens, emptySavedAccount } from "./saved-account.ts";
+import { initialize } from "./restore.ts";
+import { revokeUnacceptedLogin } from "./revocation.ts";
+import type { AccountTokens } from "./saved-account.ts";
 import { CLIENT, SCOPES } from "./service-requests.ts";
-import { CALLBACK_PATH, closeServer, listenForCallback } from "./sign-in-callback.ts";
+import { logout } from "./session-end.ts";
+import { startPolling, verify } from "./verification.ts";
 
 /** The browser's question may stand this long. */
 const AUTHORIZATION_MS = 300_000;
-
-/** A sign-in whose question stands in the browser. */
-export interface LoginAttempt {
-  readonly state: string;
-  /** Proves at the token endpoint that the code was meant for us. */
-  readonly verifier: string;
-  readonly redirect: string;
-  readonly url: string;
-  readonly server: Server;
-  readonly cancelTimeout: () => void;
-  /** That of the account when this sign-in began. */
-  readonly epoch: number;
-  /** For the offer that this sign-in may lead to. */
-  readonly primaryActivationId: string;
-  readonly primaryActivationVersion: number;
-}
 
 function randomToken(): string {
   return randomBytes(32).toString("base64url");
@@ -39,39 +26,42 @@ export function requestAccountLogin(
   confirmReset: () => Promise<boolean>,
 ): Promise<DesktopAccountState> {
   return account.loginRequest.run(async () => {
-    await account.initialize();
+    await initialize(account);
     const { errorCode, status } = account.state;
-    if (status !== "storage_unavailable" || !canRecoverAccountStorage(errorCode)) return account.login();
-    return (await confirmReset()) ? account.recoverLogin() : account.snapshot();
+    if (status !== "storage_unavailable" || !canRecoverAccountStorage(errorCode)) return login(account);
+    return (await confirmReset()) ? recoverLogin(account) : account.snapshot();
   });
 }
 
-export async function startLogin(account: CindervaultAccount): Promise<DesktopAccountState> {
+export function login(account: CindervaultAccount): Promise<DesktopAccountState> {
+  return account.flights.login.run(() => startLogin(account));
+}
+
+async function startLogin(account: CindervaultAccount): Promise<DesktopAccountState> {
+  const { admission, choice, clock, record, service, session, signIn } = account;
   // Whoever chooses their own models while the browser is open wants no offer afterwards.
-  const { primaryActivationVersion } = account;
-  await account.initialize();
-  account.assertOpen();
+  const { offerVersion } = choice;
+  await initialize(account);
+  admission.assertOpen();
   assertStorage(account);
-  if (account.attempt) return account.snapshot();
+  if (signIn.attempt) return account.snapshot();
   await waitForEarlierSession(account);
-  account.assertOpen();
+  admission.assertOpen();
   if (account.state.status === "verifying") throw new AccountError("ACCOUNT_LOGIN_IN_PROGRESS");
-  if (account.saved.tokens) throw new AccountError("ACCOUNT_LOGOUT_REQUIRED");
+  if (record.saved.tokens) throw new AccountError("ACCOUNT_LOGOUT_REQUIRED");
 
-  account.dropPrimaryActivation();
-  account.sourceSelectionVersion++;
-  account.loginResult?.close();
-  account.loginResult = null;
-  const installationId = await account.installation();
-  account.assertOpen();
+  choice.beginSignIn();
+  signIn.closeResult();
+  const installationId = await record.installation();
+  admission.assertOpen();
 
-  const epoch = ++account.epoch;
-  const { port, server } = await listenForCallback(account, (code, answered, result) =>
+  const epoch = session.beginEpoch();
+  const { port, server } = await signIn.listen((code, answered, result) =>
     code ? finishLogin(account, code, answered, result) : denyLogin(account, result),
   );
-  if (account.admissionClosed || account.epoch !== epoch) {
+  if (admission.isClosed || session.epoch !== epoch) {
     closeServer(server);
-    account.assertOpen();
+    admission.assertOpen();
     // The user has signed out meanwhile.
     return account.snapshot();
   }
@@ -91,28 +81,27 @@ export async function startLogin(account: CindervaultAccount): Promise<DesktopAc
     state,
     verifier,
     redirect,
-    url: `${account.origin}/api/oauth/authorize?${query}`,
+    url: `${service.origin}/api/oauth/authorize?${query}`,
     server,
-    cancelTimeout: account.clock.after(AUTHORIZATION_MS, () => timeOut(account)),
+    cancelTimeout: clock.after(AUTHORIZATION_MS, () => timeOut(account)),
     epoch,
-    primaryActivationId: randomUUID(),
-    primaryActivationVersion,
+    offerVersion,
   };
-  account.attempt = attempt;
-  const loginExpiresAt = account.clock.wall() + AUTHORIZATION_MS;
+  signIn.begin(attempt);
+  const loginExpiresAt = clock.wall() + AUTHORIZATION_MS;
   account.publish({ status: "authorizing", errorCode: null, loginExpiresAt });
   try {
     await account.deps.openExternal(attempt.url);
   } catch {
-    if (account.attempt === attempt) account.publish({ errorCode: "ACCOUNT_BROWSER_UNAVAILABLE" });
+    if (signIn.attempt === attempt) account.publish({ errorCode: "ACCOUNT_BROWSER_UNAVAILABLE" });
   }
   return account.snapshot();
 }
 
-function assertStorage(account: CindervaultAccount): void {
+function assertStorage({ deps, state }: CindervaultAccount): void {
   try {
-    if (account.state.status === "storage_unavailable") throw new Error("The stored record is unread.");
-    account.deps.assertSecureStorage();
+    if (state.status === "storage_unavailable") throw new Error("The stored record is unread.");
+    deps.assertSecureStorage();
   } catch {
     throw new AccountError("ACCOUNT_STORAGE_UNAVAILABLE");
   }
@@ -126,43 +115,33 @@ async function waitForEarlierSession({ flights }: CindervaultAccount): Promise<v
 
 function timeOut(account: CindervaultAccount): void {
   const tell = () => account.publish({ errorCode: "ACCOUNT_LOGIN_TIMEOUT" });
-  account.cancel().then(tell, () => {});
+  cancel(account).then(tell, () => {});
 }
 
-/** Sets aside a record that cannot be read, and signs in anew. Only for who has agreed to it. */
-export async function recoverAndLogin(account: CindervaultAccount): Promise<DesktopAccountState> {
-  await account.initialize();
-  await account.waitForWrites();
-  account.assertOpen();
-  const { errorCode, status } = account.state;
-  if (status !== "storage_unavailable" || !canRecoverAccountStorage(errorCode)) {
-    throw new AccountError("ACCOUNT_RECOVERY_UNAVAILABLE");
-  }
-  const saved = { ...emptySavedAccount(), recoveryPending: true };
-  try {
-    account.deps.assertSecureStorage();
-    account.deps.recoverStorage(JSON.stringify(saved));
-  } catch {
-    throw new AccountError("ACCOUNT_RECOVERY_FAILED");
-  }
-  account.saved = saved;
-  account.isRecordUnread = false;
-  account.epoch++;
-  account.sourceSelectionVersion++;
-  account.suppressPrimaryActivation();
-  account.invalidate();
-  account.links = {};
-  account.logoutPersistencePending = false;
-  account.revocationPersistencePending = false;
-  account.publish({
-    ...NO_SESSION,
-    status: "signed_out",
-    errorCode: null,
-    walletErrorCode: null,
-    loginExpiresAt: null,
+/** The reset: sets aside a record that cannot be read, and signs in anew. Only for who has agreed to it. */
+function recoverLogin(account: CindervaultAccount): Promise<DesktopAccountState> {
+  const { admission, choice, flights, record, session } = account;
+  return flights.recovery.run(async () => {
+    await initialize(account);
+    await record.waitForWrites();
+    admission.assertOpen();
+    const { errorCode, status } = account.state;
+    if (status !== "storage_unavailable" || !canRecoverAccountStorage(errorCode)) {
+      throw new AccountError("ACCOUNT_RECOVERY_UNAVAILABLE");
+    }
+    record.reset();
+    choice.overrule();
+    session.end();
+    account.publish({
+      ...NO_SESSION,
+      status: "signed_out",
+      errorCode: null,
+      walletErrorCode: null,
+      loginExpiresAt: null,
+    });
+    startPolling(account);
+    return login(account);
   });
-  account.startPolling();
-  return account.login();
 }
 
 /** Turns the browser's answer into a session. */
@@ -171,68 +150,65 @@ async function completeLogin(
   code: string,
   attempt: LoginAttempt,
 ): Promise<void> {
+  const { admission, choice, record, service, session } = account;
+  const isCurrent = () => session.epoch === attempt.epoch;
   account.publish({ status: "verifying", loginExpiresAt: null });
-  const tokens = await account.exchange({
+  const tokens = await service.exchange({
     grant_type: "authorization_code",
     code,
     redirect_uri: attempt.redirect,
     code_verifier: attempt.verifier,
   });
   // Whoever has cancelled meanwhile is not signed in by a late answer.
-  if (account.epoch !== attempt.epoch) return account.revokeUnacceptedLogin(tokens);
-  account.saved.tokens = tokens;
+  if (!isCurrent()) return revokeUnacceptedLogin(account, tokens);
+  record.keepTokens(tokens);
   try {
-    await account.persist(attempt.epoch);
+    await record.persist(isCurrent);
   } catch {
     await abandonTokens(account, tokens);
     throw new AccountError("ACCOUNT_STORAGE_UNAVAILABLE");
   }
-  if (account.epoch !== attempt.epoch) return;
-  account.preparePrimaryActivation(attempt, tokens);
-  if (!account.admissionClosed) await account.verify(true);
+  if (!isCurrent()) return;
+  choice.prepareOffer(tokens, attempt);
+  if (!admission.isClosed) await verify(account, true);
 }
 
 async function abandonTokens(account: CindervaultAccount, tokens: AccountTokens): Promise<void> {
-  if (account.saved.tokens === tokens) account.saved.tokens = null;
-  await account.logoutTombstone().catch(() => {});
-  await account.revokeUnacceptedLogin(tokens);
+  const { record } = account;
+  if (record.saved.tokens === tokens) record.dropSession();
+  await record.markLogout().catch(() => {});
+  await revokeUnacceptedLogin(account, tokens);
 }
 
 /** The user has changed their mind. */
 export async function cancel(account: CindervaultAccount): Promise<DesktopAccountState> {
-  account.assertOpen();
+  const { admission, choice, flights, record, session, signIn } = account;
+  admission.assertOpen();
   const { status } = account.state;
   const isSigningIn = status === "authorizing" || status === "verifying";
-  const { tokens } = account.saved;
+  const { tokens } = record.saved;
   // After a start the status is "verifying" too, for the session of before: nobody wants to lose that.
-  const isOlderSession = tokens !== null && !account.flights.completion.isRunning;
-  if (account.suppressPrimaryActivation() && (!isSigningIn || isOlderSession)) account.publish();
+  const isOlderSession = tokens !== null && !flights.completion.isRunning;
+  if (choice.withdrawOffer() && (!isSigningIn || isOlderSession)) account.publish();
   if (!isSigningIn || isOlderSession) return account.snapshot();
 
-  account.loginResult?.finish("cancelled");
+  signIn.finish("cancelled");
   if (tokens) {
-    account.logout().catch(() => account.publish({ errorCode: "ACCOUNT_STORAGE_UNAVAILABLE" }));
+    logout(account).catch(() => account.publish({ errorCode: "ACCOUNT_STORAGE_UNAVAILABLE" }));
     return account.snapshot();
   }
-  account.epoch++;
-  account.closeAttempt();
+  session.beginEpoch();
+  signIn.closeAttempt();
   account.publish({ status: "signed_out", loginExpiresAt: null, errorCode: null });
   return account.snapshot();
 }
 
 /** Shows the browser's question once more. */
 export async function reopen(account: CindervaultAccount): Promise<DesktopAccountState> {
-  account.assertOpen();
-  if (account.attempt) await account.deps.openExternal(account.attempt.url);
+  account.admission.assertOpen();
+  const { attempt } = account.signIn;
+  if (attempt) await account.deps.openExternal(attempt.url);
   return account.snapshot();
-}
-
-export function closeAttempt(account: CindervaultAccount): void {
-  const { attempt } = account;
-  if (!attempt) return;
-  attempt.cancelTimeout();
-  closeServer(attempt.server);
-  account.attempt = null;
 }
 
 /** The browser came back with a code. Never fails. */
@@ -242,19 +218,19 @@ function finishLogin(
   attempt: LoginAttempt,
   result: CindervaultLoginResult,
 ): Promise<void> {
-  const isCurrent = () => account.epoch === attempt.epoch;
-  return account.flights.completion.run(async () => {
+  const { admission, flights, record, session } = account;
+  const isCurrent = () => session.epoch === attempt.epoch;
+  return flights.completion.run(async () => {
     try {
       await completeLogin(account, code, attempt);
     } catch (failure) {
       // Also while the account is kept still: nobody would say it later.
-      if (isCurrent() && !account.closing) {
-        const status = account.saved.tokens ? "unverified" : "signed_out";
+      if (isCurrent() && !admission.isEnded) {
+        const status = record.saved.tokens ? "unverified" : "signed_out";
         account.publish({ status, errorCode: codeOf(failure), loginExpiresAt: null });
       }
     }
-    const { keyStatus, status } = account.state;
-    const isDone = !account.admissionClosed && status === "signed_in" && keyStatus === "ready";
+    const isDone = !admission.isClosed && account.hasModels;
     result.finish(isCurrent() ? (isDone ? "success" : "error") : "cancelled");
   });
 }

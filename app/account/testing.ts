@@ -8,8 +8,10 @@ import { FakeClock } from "../../hosts/memory/fake-clock.ts";
 import type { DesktopAccountState } from "./account-state.ts";
 import { CindervaultAccount, type CindervaultAccountOptions } from "./cindervault-account.ts";
 import { LOCAL_ACCOUNT_FILE, LocalAccountSecrets } from "./local-account-secrets.ts";
+import { close } from "./maintenance-pause.ts";
 import { parseSavedAccount, type SavedAccount } from "./saved-account.ts";
 import type { SendServiceRequest, ServiceReply } from "./service-transport.ts";
+import { login } from "./sign-in.ts";
 
 export const ORIGIN = "https://account.test";
 const API = "/api/v1/integrations/pellowmarsh/";
@@ -188,8 +190,9 @@ export class TestAccount {
       },
       ...this.#changes,
     });
-    const queueWrite = this.account.queueWrite.bind(this.account);
-    this.account.queueWrite = (write) =>
+    const { record } = this.account;
+    const queueWrite = record.queueWrite.bind(record);
+    record.queueWrite = (write) =>
       queueWrite(async () => {
         await this.beforeWrite();
         await write();
@@ -210,7 +213,7 @@ export class TestAccount {
   }
 
   async signIn(): Promise<void> {
-    await this.account.login();
+    await login(this.account);
     await this.answer();
     await this.account.flights.completion.settled();
   }
@@ -218,7 +221,7 @@ export class TestAccount {
   async clear(): Promise<void> {
     this.service.heal();
     this.beforeWrite = () => {};
-    await this.account.close().catch(() => {});
+    await close(this.account).catch(() => {});
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
   }
 }

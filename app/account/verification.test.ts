@@ -1,6 +1,11 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { readLinks } from "./account-links.ts";
+import { modelCredential, modelKeyRejected, runtimeState, testModel } from "./model-access.ts";
+import { initialize } from "./restore.ts";
+import { logout } from "./session-end.ts";
+import { refreshTokens, resource } from "./session-requests.ts";
 import { TestAccount } from "./testing.ts";
+import { verify } from "./verification.ts";
 
 let test: TestAccount;
 beforeEach(async () => {
@@ -14,28 +19,28 @@ const TOKEN = "POST /api/oauth/token";
 
 it("changes tokens that are about to run out, and those that the service refuses, but only once", async () => {
   const { account, clock, service } = test;
-  const { expiresAt = 0 } = account.saved.tokens ?? {};
+  const { expiresAt = 0 } = account.record.saved.tokens ?? {};
   clock.shiftWall(expiresAt - clock.wall() - 31_000);
-  await account.resource("account");
+  await resource(account, "account");
   expect(service.asked).toEqual(["GET account"]);
   clock.shiftWall(2_000);
-  await account.resource("account");
+  await resource(account, "account");
   expect(service.asked.slice(1)).toEqual([TOKEN, "GET account"]);
-  expect(test.saved.tokens).toEqual(account.saved.tokens);
+  expect(test.saved.tokens).toEqual(account.record.saved.tokens);
 
   service.asked.length = 0;
   service.refuse("GET account", "ACCOUNT_TOKEN_EXPIRED");
-  await expect(account.resource("account")).rejects.toThrow("ACCOUNT_TOKEN_EXPIRED");
+  await expect(resource(account, "account")).rejects.toThrow("ACCOUNT_TOKEN_EXPIRED");
   expect(service.asked).toEqual(["GET account", TOKEN, "GET account"]);
 });
 
 it("gives tokens that arrive after a logout to the session that is to be ended", async () => {
   const { account, service } = test;
   const reply = service.hold(TOKEN);
-  const refresh = account.refreshTokens();
+  const refresh = refreshTokens(account);
   await reply.reached;
-  await account.logout();
-  expect(account.saved.tokens).toBeNull();
+  await logout(account);
+  expect(account.record.saved.tokens).toBeNull();
   reply.release();
   await refresh;
   await account.flights.revocations.settled();
@@ -48,7 +53,7 @@ it("asks for a new sign-in when the service has ended the session, whatever stil
   const { account, service } = test;
   const key = service.hold("GET managed-key");
   service.refuse("GET wallet", "ACCOUNT_SESSION_REVOKED", 401);
-  const verification = account.verify(true);
+  const verification = verify(account, true);
   await key.reached;
   await verification;
   const ended = {
@@ -61,7 +66,7 @@ it("asks for a new sign-in when the service has ended the session, whatever stil
   expect(account.state).toMatchObject(ended);
   key.release();
   await account.flights.keyLoad.settled();
-  expect([account.state, account.lease]).toEqual([expect.objectContaining(ended), ""]);
+  expect([account.state, account.session.lease]).toEqual([expect.objectContaining(ended), ""]);
   expect(test.saved).toMatchObject({ tokens: null, key: null });
 });
 
@@ -71,51 +76,51 @@ it("asks for a new sign-in when changed tokens can't be kept", async () => {
     test.isDiskFull = true;
     return answer;
   });
-  await expect(account.refreshTokens()).rejects.toThrow("ACCOUNT_STORAGE_UNAVAILABLE");
+  await expect(refreshTokens(account)).rejects.toThrow("ACCOUNT_STORAGE_UNAVAILABLE");
   expect(account.state).toMatchObject({
     status: "reauth_required",
     errorCode: "ACCOUNT_STORAGE_UNAVAILABLE",
   });
   test.isDiskFull = false;
   const next = test.restart();
-  await next.initialize();
+  await initialize(next);
   expect(next.state.status).toBe("signed_out");
 });
 
 it("spends no tokens while the disk is full, and goes on with the same session afterwards", async () => {
   const { account, clock, service } = test;
-  clock.shiftWall((account.saved.tokens?.expiresAt ?? 0) - clock.wall());
+  clock.shiftWall((account.record.saved.tokens?.expiresAt ?? 0) - clock.wall());
   test.isDiskFull = true;
-  await account.verify(true);
+  await verify(account, true);
   expect(account.state).toMatchObject({ status: "unverified", errorCode: "ACCOUNT_STORAGE_UNAVAILABLE" });
   expect(service.asked).toEqual([]);
   test.isDiskFull = false;
-  await account.verify(true);
+  await verify(account, true);
   expect(account.state).toMatchObject({ status: "signed_in", keyStatus: "ready" });
 });
 
 it("keeps session and key through a failure that passes, but calls no model until it has passed", async () => {
   const { account, service } = test;
-  const { lease } = account;
+  const { lease } = account.session;
   service.answer("GET account", () => ({ status: 502, body: "<html>" }));
-  await account.verify(true);
+  await verify(account, true);
   expect(account.state).toMatchObject({ status: "unverified", errorCode: "INVALID_ACCOUNT_RESPONSE" });
-  await expect(account.modelCredential(lease)).rejects.toThrow("ACCOUNT_MODEL_UNAVAILABLE");
-  expect(await account.runtimeState()).toMatchObject({ ready: false, credential: "" });
+  await expect(modelCredential(account, lease)).rejects.toThrow("ACCOUNT_MODEL_UNAVAILABLE");
+  expect(await runtimeState(account)).toMatchObject({ ready: false, credential: "" });
   await account.flights.verification.settled();
   service.heal();
-  await account.verify();
+  await verify(account);
   expect(account.state).toMatchObject({ status: "signed_in", keyStatus: "ready", errorCode: null });
   expect(service.asked).not.toContain("POST managed-key/credential");
-  expect([account.lease === "", account.lease === lease]).toEqual([false, false]);
+  expect([account.session.lease === "", account.session.lease === lease]).toEqual([false, false]);
 });
 
 it("shows an older wallet until a newer one comes, and says what is wrong with the key", async () => {
   const { account, service } = test;
-  const { lease } = account;
+  const { lease } = account.session;
   const { wallet } = account.state;
   service.change("GET wallet", { balances: { available: "1e3" } });
-  await account.verify(true);
+  await verify(account, true);
   expect(account.state).toMatchObject({
     wallet,
     walletStatus: "stale",
@@ -124,9 +129,9 @@ it("shows an older wallet until a newer one comes, and says what is wrong with t
   });
 
   service.change("GET managed-key", { generation: 99 });
-  await account.verify(true);
+  await verify(account, true);
   expect(service.asked.at(-1)).toBe("POST managed-key/credential");
-  expect([account.state.keyStatus, account.lease]).toEqual(["ready", lease]);
+  expect([account.state.keyStatus, account.session.lease]).toEqual(["ready", lease]);
 
   const cases = [
     ["GET managed-key", { status: "disabled" }, "disabled", "MANAGED_KEY_DISABLED"],
@@ -134,26 +139,26 @@ it("shows an older wallet until a newer one comes, and says what is wrong with t
   ] as const;
   for (const [what, data, keyStatus, errorCode] of cases) {
     service.change(what, data);
-    await account.verify(true);
+    await verify(account, true);
     expect(account.state).toMatchObject({ status: "signed_in", keyStatus, errorCode });
-    expect(account.lease).toBe("");
+    expect(account.session.lease).toBe("");
   }
 });
 
 it("gets a new key when the service refuses the old one, under the same lease", async () => {
   const { account, service } = test;
-  const { lease } = account;
-  const secret = await account.modelCredential(lease);
+  const { lease } = account.session;
+  const secret = await modelCredential(account, lease);
   service.refuse("GET /v1/models", "invalid_api_key", 401);
-  await expect(account.testModel()).rejects.toThrow("ACCOUNT_MODEL_TEST_FAILED");
+  await expect(testModel(account)).rejects.toThrow("ACCOUNT_MODEL_TEST_FAILED");
   expect(service.asked.filter((what) => what === "GET /v1/models")).toHaveLength(1);
-  expect(await account.modelCredential(lease)).not.toBe(secret);
+  expect(await modelCredential(account, lease)).not.toBe(secret);
   // The answer to a request that was sent before the change.
   service.asked.length = 0;
-  await account.modelKeyRejected(secret);
+  await modelKeyRejected(account, secret);
   expect(service.asked).toEqual([]);
   service.heal();
-  expect((await account.testModel()).keyStatus).toBe("ready");
+  expect((await testModel(account)).keyStatus).toBe("ready");
 });
 
 it("links only to the service's own pages", () => {

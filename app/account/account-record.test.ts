@@ -1,6 +1,8 @@
 import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { initialize } from "./restore.ts";
+import { logout } from "./session-end.ts";
 import { TestAccount } from "./testing.ts";
 
 let test: TestAccount;
@@ -17,7 +19,7 @@ it("clears away what a killed application has left half done, and uses nothing o
     "account.local.enc.6f9619ff-8b86-4011-b42d-00cf4fc964ff.tmp",
   ];
   for (const name of names) writeFileSync(join(test.directory, name), "", { mode: 0o600 });
-  await test.account.initialize();
+  await initialize(test.account);
   await test.signIn();
   expect(test.account.state.status).toBe("signed_in");
   expect(readdirSync(test.directory).sort()).toEqual([
@@ -28,13 +30,13 @@ it("clears away what a killed application has left half done, and uses nothing o
 });
 
 it("reads the record also while the disk is full, and saves the rest later", async () => {
-  await test.account.initialize();
+  await initialize(test.account);
   await test.signIn();
   writeFileSync(join(test.directory, "logged-out"), "");
   test.isDiskFull = true;
   const next = test.restart();
-  await next.initialize();
-  expect([next.state.status, next.isRecordUnread]).toEqual(["signed_out", false]);
+  await initialize(next);
+  expect([next.state.status, next.record.isUnread]).toEqual(["signed_out", false]);
   await next.flights.revocations.settled();
   expect(test.saved.tokens).not.toBeNull();
   test.isDiskFull = false;
@@ -43,11 +45,12 @@ it("reads the record also while the disk is full, and saves the rest later", asy
 });
 
 it("ends a session whose tokens ran out earlier than the clock said", async () => {
-  await test.account.initialize();
+  await initialize(test.account);
   await test.signIn();
-  const { saved } = test.account;
-  if (saved.tokens) saved.tokens = { ...saved.tokens, accessToken: `${saved.tokens.sessionId}.old` };
-  await test.account.logout();
+  const { record } = test.account;
+  const { tokens } = record.saved;
+  if (tokens) record.keepTokens({ ...tokens, accessToken: `${tokens.sessionId}.old` });
+  await logout(test.account);
   await test.account.flights.revocations.settled();
   expect(test.service.asked.slice(-3)).toEqual(["DELETE session", "POST /api/oauth/token", "DELETE session"]);
   expect(test.saved.pending).toEqual([]);
