@@ -5,12 +5,12 @@ import { AccountError } from "./account-error.ts";
 import type { DesktopAccountState } from "./account-state.ts";
 import type { CindervaultAccount } from "./cindervault-account.ts";
 import type { DesktopAccounts } from "./desktop-accounts.ts";
-import { retryKey, testModel } from "./model-access.ts";
-import { cancelPrimaryActivation, selectMediaSource, selectSource } from "./model-sources.ts";
-import { initialize } from "./restore.ts";
-import { logout } from "./session-end.ts";
-import { cancel, reopen, requestAccountLogin } from "./sign-in.ts";
-import { verify } from "./verification.ts";
+import { retryKey, testModel } from "./models/model-access.ts";
+import { cancelPrimaryActivation, selectMediaSource, selectSource } from "./models/model-sources.ts";
+import { initialize } from "./session/restore.ts";
+import { logout } from "./session/session-end.ts";
+import { verify } from "./session/verification.ts";
+import { cancel, reopen, requestAccountLogin } from "./sign-in/sign-in.ts";
 
 export interface AccountOperationsDeps {
   readonly accounts: DesktopAccounts;

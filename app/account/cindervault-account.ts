@@ -1,12 +1,12 @@
 import type { Clock } from "../core/clock.ts";
 import { accountOrigin } from "./account-origin.ts";
-import { AccountRecord, type AccountRecordDeps } from "./account-record.ts";
-import { AccountSession } from "./account-session.ts";
 import type { DesktopAccountState } from "./account-state.ts";
 import { AccountAdmission } from "./admission.ts";
-import { BrowserSignIn } from "./browser-sign-in.ts";
-import { ModelChoice } from "./model-choice.ts";
-import { ServiceRequests, type ServiceRequestsDeps } from "./service-requests.ts";
+import { ModelChoice } from "./models/model-choice.ts";
+import { AccountRecord, type AccountRecordDeps } from "./record/account-record.ts";
+import { ServiceRequests, type ServiceRequestsDeps } from "./service/service-requests.ts";
+import { AccountSession } from "./session/account-session.ts";
+import { BrowserSignIn } from "./sign-in/browser-sign-in.ts";
 import { SingleFlight } from "./single-flight.ts";
 
 export interface CindervaultAccountOptions extends AccountRecordDeps, ServiceRequestsDeps {
@@ -52,7 +52,7 @@ export type AccountChange = Partial<
  * The account of one profile at one account service, and the one owner of its tokens and its managed key.
  *
  * Each part owns what it holds: whoever wants that changed asks it. What happens to the account is written down by topic, one file
- * each, in functions that take the account and call each other directly: `restore.ts` begins, `sign-in.ts` gets a session,
+ * each, in functions that take the account and call each other directly. `restore.ts` begins, `sign-in.ts` gets a session,
  * `verification.ts` looks after it, `session-end.ts` ends it, and `maintenance-pause.ts` brings everything to rest.
  */
 export class CindervaultAccount {

@@ -9,14 +9,14 @@ import type { AppWindow } from "../platform/windows.ts";
 import { AccountError } from "./account-error.ts";
 import type { DesktopAccountState } from "./account-state.ts";
 import { CindervaultAccount } from "./cindervault-account.ts";
-import { CindervaultModelProxy } from "./cindervault-model-proxy.ts";
-import { describeAccountDevice } from "./device-description.ts";
-import { LOCAL_ACCOUNT_FILE, LocalAccountSecrets } from "./local-account-secrets.ts";
 import { type AccountMaintenancePause, close, pauseAccountsForMaintenance } from "./maintenance-pause.ts";
-import { proxiedAccount } from "./model-access.ts";
-import { invalidatePrimaryActivation, selectSource } from "./model-sources.ts";
-import { sendServiceRequest } from "./service-transport.ts";
-import { verify } from "./verification.ts";
+import { CindervaultModelProxy } from "./models/cindervault-model-proxy.ts";
+import { proxiedAccount } from "./models/model-access.ts";
+import { invalidatePrimaryActivation, selectSource } from "./models/model-sources.ts";
+import { LOCAL_ACCOUNT_FILE, LocalAccountSecrets } from "./record/local-account-secrets.ts";
+import { describeAccountDevice } from "./service/device-description.ts";
+import { sendServiceRequest } from "./service/service-transport.ts";
+import { verify } from "./session/verification.ts";
 
 /** An account and the way to its models. */
 export interface DesktopAccountEntry {

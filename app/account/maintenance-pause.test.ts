@@ -3,12 +3,12 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { settle } from "../../hosts/memory/fake-clock.ts";
 import { close, pauseAccountsForMaintenance, pauseForMaintenance } from "./maintenance-pause.ts";
-import { initialize } from "./restore.ts";
-import { logout } from "./session-end.ts";
-import { refreshTokens } from "./session-requests.ts";
-import { login } from "./sign-in.ts";
+import { initialize } from "./session/restore.ts";
+import { logout } from "./session/session-end.ts";
+import { refreshTokens } from "./session/session-requests.ts";
+import { verify } from "./session/verification.ts";
+import { login } from "./sign-in/sign-in.ts";
 import { TestAccount } from "./testing.ts";
-import { verify } from "./verification.ts";
 
 let test: TestAccount;
 beforeEach(async () => {

@@ -1,7 +1,7 @@
 /** Keeps the account still while somebody needs the profile for themselves, and closes it for good at the end. */
 import { unlessAborted } from "../core/unless-aborted.ts";
 import type { CindervaultAccount } from "./cindervault-account.ts";
-import { verify } from "./verification.ts";
+import { verify } from "./session/verification.ts";
 
 export interface AccountPause {
   /** Completes when nothing of the account is under way any more; fails when something could not be saved. */

@@ -7,11 +7,11 @@ import { accountRoutes } from "../../companions/services/account/account.ts";
 import { FakeClock } from "../../hosts/memory/fake-clock.ts";
 import type { DesktopAccountState } from "./account-state.ts";
 import { CindervaultAccount, type CindervaultAccountOptions } from "./cindervault-account.ts";
-import { LOCAL_ACCOUNT_FILE, LocalAccountSecrets } from "./local-account-secrets.ts";
 import { close } from "./maintenance-pause.ts";
-import { parseSavedAccount, type SavedAccount } from "./saved-account.ts";
-import type { SendServiceRequest, ServiceReply } from "./service-transport.ts";
-import { login } from "./sign-in.ts";
+import { LOCAL_ACCOUNT_FILE, LocalAccountSecrets } from "./record/local-account-secrets.ts";
+import { parseSavedAccount, type SavedAccount } from "./record/saved-account.ts";
+import type { SendServiceRequest, ServiceReply } from "./service/service-transport.ts";
+import { login } from "./sign-in/sign-in.ts";
 
 export const ORIGIN = "https://account.test";
 const API = "/api/v1/integrations/pellowmarsh/";

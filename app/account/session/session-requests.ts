@@ -1,9 +1,9 @@
 /** Asks the account service in the name of the session, with tokens that are changed for new ones before they run out. */
-import { AccountError, codeOf } from "./account-error.ts";
-import type { CindervaultAccount } from "./cindervault-account.ts";
+import { AccountError, codeOf } from "../account-error.ts";
+import type { CindervaultAccount } from "../cindervault-account.ts";
+import { isSameSession } from "../record/saved-account.ts";
+import { API } from "../service/service-requests.ts";
 import { revoke } from "./revocation.ts";
-import { isSameSession } from "./saved-account.ts";
-import { API } from "./service-requests.ts";
 import { loseSession } from "./session-end.ts";
 
 /** So long before its end a token is not used any more. */

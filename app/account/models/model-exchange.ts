@@ -2,8 +2,8 @@ import type { ClientRequest, IncomingMessage, ServerResponse } from "node:http";
 import type { RequestOptions } from "node:https";
 import type { Socket } from "node:net";
 import { finished } from "node:stream";
-import { recordOf } from "../core/record.ts";
-import { parseJson } from "../profile/parse-json.ts";
+import { recordOf } from "../../core/record.ts";
+import { parseJson } from "../../profile/parse-json.ts";
 
 const MAX_BODY = 64 * 1024 * 1024;
 const MAX_VIDEO_ANSWER = 1024 * 1024;

@@ -1,11 +1,11 @@
 /** Whose models the agent uses. The shell keeps the choice; the gateway acts on it. */
-import { recordOf } from "../core/record.ts";
-import { AccountError } from "./account-error.ts";
-import type { AccountPrimaryActivation, DesktopAccountState } from "./account-state.ts";
-import type { CindervaultAccount } from "./cindervault-account.ts";
-import { initialize } from "./restore.ts";
-import { isAccountSource, isMediaKind, isMediaSource } from "./saved-account.ts";
-import { verify } from "./verification.ts";
+import { recordOf } from "../../core/record.ts";
+import { AccountError } from "../account-error.ts";
+import type { AccountPrimaryActivation, DesktopAccountState } from "../account-state.ts";
+import type { CindervaultAccount } from "../cindervault-account.ts";
+import { isAccountSource, isMediaKind, isMediaSource } from "../record/saved-account.ts";
+import { initialize } from "../session/restore.ts";
+import { verify } from "../session/verification.ts";
 
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it keeps out.

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { TestAccount } from "../testing.ts";
 import { describeAccountDevice } from "./device-description.ts";
-import { TestAccount } from "./testing.ts";
 
 let test: TestAccount;
 beforeEach(() => {

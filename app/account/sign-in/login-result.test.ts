@@ -1,8 +1,8 @@
 import { type OutgoingHttpHeaders, request } from "node:http";
 import { text } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { TestAccount } from "../testing.ts";
 import { login } from "./sign-in.ts";
-import { TestAccount } from "./testing.ts";
 
 let test: TestAccount;
 let isInFront: boolean;

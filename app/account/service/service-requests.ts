@@ -1,9 +1,9 @@
-import type { Clock } from "../core/clock.ts";
-import { parseJson } from "../profile/parse-json.ts";
-import { AccountError } from "./account-error.ts";
+import type { Clock } from "../../core/clock.ts";
+import { parseJson } from "../../profile/parse-json.ts";
+import { AccountError } from "../account-error.ts";
+import type { AccountTokens } from "../record/saved-account.ts";
+import { invalidResponse, requiredId, requiredRecord, requiredText } from "../response-checks.ts";
 import type { AccountDeviceDescription } from "./device-description.ts";
-import { invalidResponse, requiredId, requiredRecord, requiredText } from "./response-checks.ts";
-import type { AccountTokens } from "./saved-account.ts";
 import type { SendServiceRequest, ServiceReply } from "./service-transport.ts";
 
 export const CLIENT = "pellowmarsh-desktop";

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { logout } from "../session/session-end.ts";
+import { login } from "../sign-in/sign-in.ts";
+import { Gate, TestAccount } from "../testing.ts";
 import { invalidatePrimaryActivation, selectMediaSource, selectSource } from "./model-sources.ts";
-import { logout } from "./session-end.ts";
-import { login } from "./sign-in.ts";
-import { Gate, TestAccount } from "./testing.ts";
 
 let test: TestAccount;
 beforeEach(() => {

@@ -1,11 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { access, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { atomicWriteFile } from "../core/atomic-write-file.ts";
-import { createPrivateFile } from "../core/create-private-file.ts";
-import { pathIsFile } from "../profile/path-checks.ts";
-import { AccountError, codeOf } from "./account-error.ts";
-import type { MediaKind, MediaSource } from "./account-state.ts";
+import { atomicWriteFile } from "../../core/atomic-write-file.ts";
+import { createPrivateFile } from "../../core/create-private-file.ts";
+import { pathIsFile } from "../../profile/path-checks.ts";
+import { AccountError, codeOf } from "../account-error.ts";
+import type { MediaKind, MediaSource } from "../account-state.ts";
 import { LocalAccountStorageError } from "./local-account-secrets.ts";
 import { hasCode } from "./private-files.ts";
 import {

@@ -9,7 +9,7 @@ import {
 import { type AddressInfo, connect } from "node:net";
 import { text } from "node:stream/consumers";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { AccountError } from "./account-error.ts";
+import { AccountError } from "../account-error.ts";
 import {
   ACCOUNT_BRIDGE_TOKEN_ENV,
   ACCOUNT_BRIDGE_URL_ENV,

@@ -14,7 +14,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { createPrivateFile } from "../core/create-private-file.ts";
+import { createPrivateFile } from "../../core/create-private-file.ts";
 import { LocalAccountSecrets } from "./local-account-secrets.ts";
 
 vi.mock("node:fs", async (original) => {

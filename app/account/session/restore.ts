@@ -1,6 +1,6 @@
-import { codeOf } from "./account-error.ts";
-import { NO_SESSION } from "./account-state.ts";
-import type { CindervaultAccount } from "./cindervault-account.ts";
+import { codeOf } from "../account-error.ts";
+import { NO_SESSION } from "../account-state.ts";
+import type { CindervaultAccount } from "../cindervault-account.ts";
 import { startPolling } from "./verification.ts";
 
 /** Completes once the account knows what an earlier run has saved. What cannot be read is no failure here: the state says why. */

@@ -1,4 +1,4 @@
-import { requiredRecord } from "./response-checks.ts";
+import { requiredRecord } from "../response-checks.ts";
 
 const LINKS = ["account", "usage", "recharge"] as const;
 

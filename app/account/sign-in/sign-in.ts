@@ -1,17 +1,17 @@
 /** From the wish to sign in to a session that is saved. The user decides in their browser. */
 import { createHash, randomBytes } from "node:crypto";
-import { AccountError, codeOf } from "./account-error.ts";
-import { type DesktopAccountState, NO_SESSION } from "./account-state.ts";
+import { AccountError, codeOf } from "../account-error.ts";
+import { type DesktopAccountState, NO_SESSION } from "../account-state.ts";
+import type { CindervaultAccount } from "../cindervault-account.ts";
+import { canRecoverAccountStorage } from "../record/local-account-secrets.ts";
+import type { AccountTokens } from "../record/saved-account.ts";
+import { CLIENT, SCOPES } from "../service/service-requests.ts";
+import { initialize } from "../session/restore.ts";
+import { revokeUnacceptedLogin } from "../session/revocation.ts";
+import { logout } from "../session/session-end.ts";
+import { startPolling, verify } from "../session/verification.ts";
 import { CALLBACK_PATH, closeServer, type LoginAttempt } from "./browser-sign-in.ts";
-import type { CindervaultAccount } from "./cindervault-account.ts";
-import { canRecoverAccountStorage } from "./local-account-secrets.ts";
 import type { CindervaultLoginResult } from "./login-result.ts";
-import { initialize } from "./restore.ts";
-import { revokeUnacceptedLogin } from "./revocation.ts";
-import type { AccountTokens } from "./saved-account.ts";
-import { CLIENT, SCOPES } from "./service-requests.ts";
-import { logout } from "./session-end.ts";
-import { startPolling, verify } from "./verification.ts";
 
 /** The browser's question may stand this long. */
 const AUTHORIZATION_MS = 300_000;

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { modelCredential, modelKeyRejected, runtimeState, testModel } from "../models/model-access.ts";
+import { TestAccount } from "../testing.ts";
 import { readLinks } from "./account-links.ts";
-import { modelCredential, modelKeyRejected, runtimeState, testModel } from "./model-access.ts";
 import { initialize } from "./restore.ts";
 import { logout } from "./session-end.ts";
 import { refreshTokens, resource } from "./session-requests.ts";
-import { TestAccount } from "./testing.ts";
 import { verify } from "./verification.ts";
 
 let test: TestAccount;

@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from "node:crypto";
 import { mkdirSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { createPrivateFile } from "../core/create-private-file.ts";
+import { createPrivateFile } from "../../core/create-private-file.ts";
 import { hasCode, isPrivate, readPrivateFile, statusOf } from "./private-files.ts";
 
 /** The encrypted record. */

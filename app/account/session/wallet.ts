@@ -1,7 +1,7 @@
-import { AccountError, codeOf, endsSession } from "./account-error.ts";
-import type { AccountWallet } from "./account-state.ts";
-import type { CindervaultAccount } from "./cindervault-account.ts";
-import { invalidResponse, requiredRecord, requiredText } from "./response-checks.ts";
+import { AccountError, codeOf, endsSession } from "../account-error.ts";
+import type { AccountWallet } from "../account-state.ts";
+import type { CindervaultAccount } from "../cindervault-account.ts";
+import { invalidResponse, requiredRecord, requiredText } from "../response-checks.ts";
 import { resource } from "./session-requests.ts";
 
 const BALANCES = ["available", "recharge", "bonus", "debt", "frozen"] as const;

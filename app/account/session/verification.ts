@@ -1,7 +1,7 @@
 /** Looks at the service whether the session still holds, and what the account has there. */
-import { AccountError, codeOf, endsSession } from "./account-error.ts";
-import type { AccountProfile } from "./account-state.ts";
-import type { CindervaultAccount } from "./cindervault-account.ts";
+import { AccountError, codeOf, endsSession } from "../account-error.ts";
+import type { AccountProfile } from "../account-state.ts";
+import type { CindervaultAccount } from "../cindervault-account.ts";
 import { ensureKey } from "./managed-key.ts";
 import { retryRevocations } from "./revocation.ts";
 import { loseSession } from "./session-end.ts";

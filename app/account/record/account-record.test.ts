@@ -1,9 +1,9 @@
 import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { initialize } from "./restore.ts";
-import { logout } from "./session-end.ts";
-import { TestAccount } from "./testing.ts";
+import { initialize } from "../session/restore.ts";
+import { logout } from "../session/session-end.ts";
+import { TestAccount } from "../testing.ts";
 
 let test: TestAccount;
 beforeEach(() => {

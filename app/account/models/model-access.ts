@@ -1,13 +1,13 @@
 /** Who calls the account's models: the gateway, through the proxy that alone gets the key, and a test that the user asks for. */
-import { equalToken } from "../core/equal-token.ts";
-import { AccountError } from "./account-error.ts";
-import type { DesktopAccountState } from "./account-state.ts";
-import type { CindervaultAccount } from "./cindervault-account.ts";
+import { equalToken } from "../../core/equal-token.ts";
+import { AccountError } from "../account-error.ts";
+import type { DesktopAccountState } from "../account-state.ts";
+import type { CindervaultAccount } from "../cindervault-account.ts";
+import { ensureKey } from "../session/managed-key.ts";
+import { initialize } from "../session/restore.ts";
+import { isConfirmed, verify } from "../session/verification.ts";
 import type { AccountRuntimeState, ProxiedAccount } from "./cindervault-model-proxy.ts";
-import { ensureKey } from "./managed-key.ts";
 import { isVideoJobId } from "./model-routes.ts";
-import { initialize } from "./restore.ts";
-import { isConfirmed, verify } from "./verification.ts";
 
 /** What the model proxy gets of the account. None of it is for pages. */
 export function proxiedAccount(account: CindervaultAccount): ProxiedAccount {

@@ -1,8 +1,8 @@
 /** The key with which the account's models are called: fetched from the service, saved, and never shown to anybody. */
-import { AccountError, codeOf, endsSession } from "./account-error.ts";
-import type { CindervaultAccount } from "./cindervault-account.ts";
-import { requiredId, requiredText } from "./response-checks.ts";
-import type { AccountManagedKey } from "./saved-account.ts";
+import { AccountError, codeOf, endsSession } from "../account-error.ts";
+import type { CindervaultAccount } from "../cindervault-account.ts";
+import type { AccountManagedKey } from "../record/saved-account.ts";
+import { requiredId, requiredText } from "../response-checks.ts";
 import { resource } from "./session-requests.ts";
 
 const APP = "pellowmarsh";

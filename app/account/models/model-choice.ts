@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
-import type { AccountPrimaryActivation } from "./account-state.ts";
-import type { AccountTokens } from "./saved-account.ts";
+import type { AccountPrimaryActivation } from "../account-state.ts";
+import type { AccountTokens } from "../record/saved-account.ts";
 
 /** The sign-in that an offer comes from. */
 interface OfferOrigin {

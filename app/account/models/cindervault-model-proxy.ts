@@ -3,9 +3,9 @@ import { once } from "node:events";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { Agent, request as requestHttps } from "node:https";
 import type { AddressInfo } from "node:net";
-import { equalToken } from "../core/equal-token.ts";
-import { AccountError } from "./account-error.ts";
-import type { AccountSource, MediaKind, MediaSource } from "./account-state.ts";
+import { equalToken } from "../../core/equal-token.ts";
+import { AccountError } from "../account-error.ts";
+import type { AccountSource, MediaKind, MediaSource } from "../account-state.ts";
 import { announcesTooMuch, refuse, relayModelRequest, type SendModelRequest } from "./model-exchange.ts";
 import { allowedModelRoute, createsVideo, videoJobOf } from "./model-routes.ts";
 

@@ -1,6 +1,6 @@
 /** The two ends of a session: the user signs out, or it is lost. */
-import { type DesktopAccountState, NO_SESSION } from "./account-state.ts";
-import type { CindervaultAccount } from "./cindervault-account.ts";
+import { type DesktopAccountState, NO_SESSION } from "../account-state.ts";
+import type { CindervaultAccount } from "../cindervault-account.ts";
 import { retryRevocations } from "./revocation.ts";
 
 /**

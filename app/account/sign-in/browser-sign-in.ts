@@ -1,8 +1,8 @@
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import type { Clock } from "../core/clock.ts";
-import { equalToken } from "../core/equal-token.ts";
+import type { Clock } from "../../core/clock.ts";
+import { equalToken } from "../../core/equal-token.ts";
 import { CindervaultLoginResult, type LoginOutcome } from "./login-result.ts";
 
 export const CALLBACK_PATH = "/oauth/callback";

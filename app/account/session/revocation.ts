@@ -2,10 +2,10 @@
  * Ends sessions at the account service that the account has given up. They are saved before anybody is asked, and tried
  * again until the service has ended them.
  */
-import { AccountError, codeOf, endsSession } from "./account-error.ts";
-import type { CindervaultAccount } from "./cindervault-account.ts";
-import { type AccountTokens, isSameSession } from "./saved-account.ts";
-import { API } from "./service-requests.ts";
+import { AccountError, codeOf, endsSession } from "../account-error.ts";
+import type { CindervaultAccount } from "../cindervault-account.ts";
+import { type AccountTokens, isSameSession } from "../record/saved-account.ts";
+import { API } from "../service/service-requests.ts";
 
 export async function revoke(account: CindervaultAccount, tokens: AccountTokens): Promise<void> {
   const isFresh = tokens.expiresAt > account.clock.wall();

@@ -1,8 +1,8 @@
 import { randomBytes } from "node:crypto";
-import type { Clock } from "../core/clock.ts";
-import { AccountError } from "./account-error.ts";
+import type { Clock } from "../../core/clock.ts";
+import { AccountError } from "../account-error.ts";
+import type { AccountRecord } from "../record/account-record.ts";
 import { type AccountLinks, isAccountLink, readLinks } from "./account-links.ts";
-import type { AccountRecord } from "./account-record.ts";
 
 const FRESHNESS_MS = 60_000;
 

@@ -1,13 +1,13 @@
 import { existsSync, mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { settle } from "../../hosts/memory/fake-clock.ts";
-import { close } from "./maintenance-pause.ts";
-import { selectMediaSource, selectSource } from "./model-sources.ts";
-import { initialize } from "./restore.ts";
-import { logout } from "./session-end.ts";
+import { settle } from "../../../hosts/memory/fake-clock.ts";
+import { close } from "../maintenance-pause.ts";
+import { selectMediaSource, selectSource } from "../models/model-sources.ts";
+import { initialize } from "../session/restore.ts";
+import { logout } from "../session/session-end.ts";
+import { TestAccount } from "../testing.ts";
 import { cancel, login, requestAccountLogin } from "./sign-in.ts";
-import { TestAccount } from "./testing.ts";
 
 let test: TestAccount;
 beforeEach(() => {

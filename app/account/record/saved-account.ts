@@ -1,8 +1,8 @@
-import { recordOf } from "../core/record.ts";
-import { parseJson } from "../profile/parse-json.ts";
-import { AccountError } from "./account-error.ts";
-import type { AccountSource, MediaKind, MediaSource } from "./account-state.ts";
-import { requiredId, requiredText } from "./response-checks.ts";
+import { recordOf } from "../../core/record.ts";
+import { parseJson } from "../../profile/parse-json.ts";
+import { AccountError } from "../account-error.ts";
+import type { AccountSource, MediaKind, MediaSource } from "../account-state.ts";
+import { requiredId, requiredText } from "../response-checks.ts";
 
 /** One session at the account service. */
 export interface AccountTokens {
