@@ -69,7 +69,7 @@ export class AccountRecord {
 
   // The session and its key
 
-  keepTokens(tokens: AccountTokens): void {
+  keepTokens(tokens: AccountTokens | null): void {
     this.#change({ tokens });
   }
 

@@ -175,7 +175,7 @@ async function completeLogin(
 
 async function abandonTokens(account: CindervaultAccount, tokens: AccountTokens): Promise<void> {
   const { record } = account;
-  if (record.saved.tokens === tokens) record.dropSession();
+  if (record.saved.tokens === tokens) record.keepTokens(null);
   await record.markLogout().catch(() => {});
   await revokeUnacceptedLogin(account, tokens);
 }
