@@ -3,13 +3,17 @@ import { accountOrigin } from "./account-origin.ts";
 import type { DesktopAccountState } from "./account-state.ts";
 import { AccountAdmission } from "./admission.ts";
 import { ModelChoice } from "./models/model-choice.ts";
-import { AccountRecord, type AccountRecordDeps } from "./record/account-record.ts";
+import { AccountRecord } from "./record/account-record.ts";
+import type { LocalAccountSecrets } from "./record/local-account-secrets.ts";
 import { ServiceRequests, type ServiceRequestsDeps } from "./service/service-requests.ts";
 import { AccountSession } from "./session/account-session.ts";
 import { BrowserSignIn } from "./sign-in/browser-sign-in.ts";
 import { SingleFlight } from "./single-flight.ts";
 
-export interface CindervaultAccountOptions extends AccountRecordDeps, ServiceRequestsDeps {
+export interface CindervaultAccountOptions extends ServiceRequestsDeps {
+  /** Where everything about this account is kept. */
+  readonly directory: string;
+  readonly secrets: LocalAccountSecrets;
   readonly origin: string;
   readonly clock: Clock;
   /** In the user's browser. */
@@ -51,8 +55,8 @@ export type AccountChange = Partial<
 /**
  * The account of one profile at one account service, and the one owner of its tokens and its managed key.
  *
- * Each part owns what it holds: whoever wants that changed asks it. What happens to the account is written down by topic, one file
- * each, in functions that take the account and call each other directly. `restore.ts` begins, `sign-in.ts` gets a session,
+ * Each part owns what it holds: whoever wants that changed asks it. What happens to the account is written down by topic, one
+ * file each, in functions that take the account and call each other directly. `restore.ts` begins, `sign-in.ts` gets a session,
  * `verification.ts` looks after it, `session-end.ts` ends it, and `maintenance-pause.ts` brings everything to rest.
  */
 export class CindervaultAccount {
@@ -95,7 +99,7 @@ export class CindervaultAccount {
     const origin = accountOrigin(deps.origin);
     this.deps = deps;
     this.clock = clock;
-    this.record = new AccountRecord(deps);
+    this.record = new AccountRecord(deps.directory, deps.secrets);
     this.service = new ServiceRequests(origin, deps);
     this.session = new AccountSession({
       clock,

@@ -94,7 +94,7 @@ it("closes accounts at once, their proxies after the gateways, and one failure s
 it("resets a lost sign-in only for a page that is still there when the user has agreed", async () => {
   const { accounts, exit, host } = room();
   const { account } = accounts.desktopAccount();
-  account.deps.assertSecureStorage();
+  account.deps.secrets.assertAvailable();
   writeFileSync(join(account.deps.directory, "account.local.enc"), "lost", { mode: 0o600 });
   const { accountAction } = accountHandlers({ accounts, dialogs: host.dialogs, text: (key) => key });
   let isTrusted = true;

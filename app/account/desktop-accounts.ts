@@ -13,7 +13,7 @@ import { type AccountMaintenancePause, close, pauseAccountsForMaintenance } from
 import { CindervaultModelProxy } from "./models/cindervault-model-proxy.ts";
 import { proxiedAccount } from "./models/model-access.ts";
 import { invalidatePrimaryActivation, selectSource } from "./models/model-sources.ts";
-import { LOCAL_ACCOUNT_FILE, LocalAccountSecrets } from "./record/local-account-secrets.ts";
+import { LocalAccountSecrets } from "./record/local-account-secrets.ts";
 import { describeAccountDevice } from "./service/device-description.ts";
 import { sendServiceRequest } from "./service/service-transport.ts";
 import { verify } from "./session/verification.ts";
@@ -92,18 +92,12 @@ export class DesktopAccounts {
     const { activateMainWindow, application, clock, fileManager, origin, profiles, sendState } = this.#deps;
     const folder = createHash("sha256").update(origin).digest("hex").slice(0, 16);
     const directory = join(home, "desktop-account", folder);
-    const secrets = new LocalAccountSecrets(directory, application.platform);
     const isActive = () => profiles.home === home;
     const account: CindervaultAccount = new CindervaultAccount({
       directory,
-      storageFile: LOCAL_ACCOUNT_FILE,
-      legacyStorageFile: "account.enc",
+      secrets: new LocalAccountSecrets(directory, application.platform),
       origin,
       clock,
-      assertSecureStorage: () => secrets.assertAvailable(),
-      encrypt: (text) => secrets.encrypt(text),
-      decrypt: (envelope) => secrets.decrypt(envelope),
-      recoverStorage: (text) => secrets.recover(text),
       sendRequest: sendServiceRequest,
       describeDevice: () => describeAccountDevice(application.platform, application.systemVersion),
       openExternal: (address) => fileManager.openLink(address),

@@ -166,19 +166,16 @@ export class TestAccount {
   /** As after a crash: nothing is asked of the account of before. */
   restart(): CindervaultAccount {
     const secrets = new LocalAccountSecrets(this.directory, process.platform);
+    const encrypt = secrets.encrypt.bind(secrets);
+    secrets.encrypt = (text) => {
+      if (this.isDiskFull) throw new Error("ENOSPC");
+      return encrypt(text);
+    };
     this.account = new CindervaultAccount({
       directory: this.directory,
-      storageFile: LOCAL_ACCOUNT_FILE,
-      legacyStorageFile: "account.enc",
+      secrets,
       origin: ORIGIN,
       clock: this.clock,
-      assertSecureStorage: () => secrets.assertAvailable(),
-      encrypt: (text) => {
-        if (this.isDiskFull) throw new Error("ENOSPC");
-        return secrets.encrypt(text);
-      },
-      decrypt: (envelope) => secrets.decrypt(envelope),
-      recoverStorage: (text) => secrets.recover(text),
       sendRequest: this.service.send,
       describeDevice: () => null,
       openExternal: async (address) => void this.opened.push(address),

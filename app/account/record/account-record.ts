@@ -6,7 +6,11 @@ import { createPrivateFile } from "../../core/create-private-file.ts";
 import { pathIsFile } from "../../profile/path-checks.ts";
 import { AccountError, codeOf } from "../account-error.ts";
 import type { MediaKind, MediaSource } from "../account-state.ts";
-import { LocalAccountStorageError } from "./local-account-secrets.ts";
+import {
+  LOCAL_ACCOUNT_FILE,
+  type LocalAccountSecrets,
+  LocalAccountStorageError,
+} from "./local-account-secrets.ts";
 import { hasCode } from "./private-files.ts";
 import {
   type AccountManagedKey,
@@ -20,28 +24,17 @@ import {
 /** Says that the stored session was given up, whatever the record says: it is written first. */
 const LOGOUT_MARKER = "logged-out";
 const INSTALLATION_FILE = "installation-id";
-
-export interface AccountRecordDeps {
-  /** Where everything about this account is kept. */
-  readonly directory: string;
-  /** The encrypted record's name in there. */
-  readonly storageFile: string;
-  /** That of an earlier format. It is only looked for, never read. */
-  readonly legacyStorageFile: string;
-  /** Fails unless only the user can get at the record. */
-  assertSecureStorage(): void;
-  encrypt(text: string): string;
-  decrypt(envelope: string): string;
-  /** Puts a new record into the place of one that cannot be read. */
-  recoverStorage(text: string): void;
-}
+/** The record in an earlier format. It is only looked for, never read. */
+const LEGACY_ACCOUNT_FILE = "account.enc";
 
 /**
  * What of the account outlives a restart. Whoever has something to keep says so here: it counts at once, and is on disk after
  * a `persist`. Writes are made one after the other, in the order they were asked for.
  */
 export class AccountRecord {
-  readonly #deps: AccountRecordDeps;
+  /** Where everything about this account is kept. */
+  readonly #directory: string;
+  readonly #secrets: LocalAccountSecrets;
   #saved = newSavedAccount();
   #isUnread = false;
   /** The last write that was asked for; it never fails. */
@@ -51,10 +44,12 @@ export class AccountRecord {
   #isRevocationOwed = false;
   #installationId = "";
 
-  constructor(deps: AccountRecordDeps) {
-    this.#deps = deps;
+  constructor(directory: string, secrets: LocalAccountSecrets) {
+    this.#directory = directory;
+    this.#secrets = secrets;
   }
 
+  /** As it counts now; each change makes another. */
   get saved(): SavedAccount {
     return this.#saved;
   }
@@ -135,14 +130,13 @@ export class AccountRecord {
    * logout away with it, unless it has been overtaken by then: `isSignInCurrent` is asked when the record is there.
    */
   async persist(isSignInCurrent = () => false): Promise<void> {
-    const { directory, storageFile } = this.#deps;
     if (this.#isUnread) throw new AccountError("ACCOUNT_STORAGE_UNAVAILABLE");
-    this.#deps.assertSecureStorage();
-    const envelope = this.#deps.encrypt(JSON.stringify(this.#saved));
+    this.#secrets.assertAvailable();
+    const envelope = this.#secrets.encrypt(JSON.stringify(this.#saved));
     await this.queueWrite(async () => {
       await this.#openDirectory();
-      await atomicWriteFile(join(directory, storageFile), envelope, 0o600);
-      if (isSignInCurrent()) await rm(join(directory, LOGOUT_MARKER), { force: true });
+      await atomicWriteFile(join(this.#directory, LOCAL_ACCOUNT_FILE), envelope, 0o600);
+      if (isSignInCurrent()) await rm(join(this.#directory, LOGOUT_MARKER), { force: true });
     });
   }
 
@@ -151,7 +145,7 @@ export class AccountRecord {
     this.#isLogoutOwed = true;
     await this.queueWrite(async () => {
       await this.#openDirectory();
-      const marker = join(this.#deps.directory, LOGOUT_MARKER);
+      const marker = join(this.#directory, LOGOUT_MARKER);
       await writeFile(marker, "1", { mode: 0o600 }).catch(async (error) => {
         // On a full disk it is there all the same, only empty.
         if (!(await pathIsFile(marker))) throw error;
@@ -209,19 +203,18 @@ export class AccountRecord {
   }
 
   async #read(): Promise<"nothing" | "record" | "earlier-format"> {
-    const { directory, legacyStorageFile, storageFile } = this.#deps;
-    await removeUnfinished(directory);
-    const envelope = await readOptional(join(directory, storageFile));
+    await removeUnfinished(this.#directory);
+    const envelope = await readOptional(join(this.#directory, LOCAL_ACCOUNT_FILE));
     if (envelope === null) {
       // Only the system's own store could open that one, and it might ask the user.
-      if (!(await exists(join(directory, legacyStorageFile)))) return "nothing";
+      if (!(await exists(join(this.#directory, LEGACY_ACCOUNT_FILE)))) return "nothing";
       this.#change({ source: "account" });
       return "earlier-format";
     }
-    this.#deps.assertSecureStorage();
-    this.#saved = parseSavedAccount(this.#deps.decrypt(envelope));
+    this.#secrets.assertAvailable();
+    this.#saved = parseSavedAccount(this.#secrets.decrypt(envelope));
     const { key, tokens } = this.#saved;
-    if ((tokens || key) && (await exists(join(directory, LOGOUT_MARKER)))) {
+    if ((tokens || key) && (await exists(join(this.#directory, LOGOUT_MARKER)))) {
       this.giveUpSession();
       // The marker says the same until a save succeeds.
       await this.persist().catch(() => {});
@@ -233,8 +226,8 @@ export class AccountRecord {
   reset(): void {
     const saved = { ...emptySavedAccount(), recoveryPending: true };
     try {
-      this.#deps.assertSecureStorage();
-      this.#deps.recoverStorage(JSON.stringify(saved));
+      this.#secrets.assertAvailable();
+      this.#secrets.recover(JSON.stringify(saved));
     } catch {
       throw new AccountError("ACCOUNT_RECOVERY_FAILED");
     }
@@ -248,7 +241,7 @@ export class AccountRecord {
   async installation(): Promise<string> {
     if (this.#installationId) return this.#installationId;
     await this.#openDirectory();
-    const path = join(this.#deps.directory, INSTALLATION_FILE);
+    const path = join(this.#directory, INSTALLATION_FILE);
     const text = await readOptional(path);
     const id = text || randomUUID();
     if (!/^[0-9A-Fa-f-]{36}$/.test(id.trim())) throw new AccountError("ACCOUNT_STORAGE_INVALID");
@@ -260,7 +253,7 @@ export class AccountRecord {
   }
 
   #openDirectory(): Promise<string | undefined> {
-    return mkdir(this.#deps.directory, { recursive: true, mode: 0o700 });
+    return mkdir(this.#directory, { recursive: true, mode: 0o700 });
   }
 }
 

@@ -3,7 +3,7 @@ import { NO_SESSION } from "../account-state.ts";
 import type { CindervaultAccount } from "../cindervault-account.ts";
 import { startPolling } from "./verification.ts";
 
-/** Completes once the account knows what an earlier run has saved. What cannot be read is no failure here: the state says why. */
+/** Completes once the account knows what an earlier run has saved. What cannot be read shows in the state, with the reason. */
 export async function initialize(account: CindervaultAccount): Promise<void> {
   account.admission.assertOpen();
   account.restoring ??= restore(account);

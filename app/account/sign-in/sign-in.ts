@@ -101,7 +101,7 @@ async function startLogin(account: CindervaultAccount): Promise<DesktopAccountSt
 function assertStorage({ deps, state }: CindervaultAccount): void {
   try {
     if (state.status === "storage_unavailable") throw new Error("The stored record is unread.");
-    deps.assertSecureStorage();
+    deps.secrets.assertAvailable();
   } catch {
     throw new AccountError("ACCOUNT_STORAGE_UNAVAILABLE");
   }
