@@ -205,7 +205,10 @@ export class TestUpdates {
       cleanup: { confirmStoppedGatewayProcessScopes: async () => true },
       lateReadiness: { gatewayLateReadyObservation: this.lateReadiness },
       pause: () => pause,
-      stop: { allowGracefulShutdownWhileQuitting: false, liveLifecycleOwnedGatewayProcesses: () => this.livingGateways },
+      stop: {
+        allowGracefulShutdownWhileQuitting: false,
+        liveLifecycleOwnedGatewayProcesses: () => this.livingGateways,
+      },
     };
   }
 
