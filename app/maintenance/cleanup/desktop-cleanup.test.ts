@@ -92,7 +92,7 @@ test.each<[string, Partial<typeof WILLING>, string | null]>([
   ["the user answers no", { answer: 0 }, "cancelled"],
   ["a task of a crashed gateway may still write", { areTasksGone: false }, "could not be ended yet"],
   ["an account can't be saved", { saveAccounts: () => Promise.reject(new Error("ENOSPC")) }, "ENOSPC"],
-])("begins to delete only what may go: %s", async (_, circumstances, refusal) => {
+])("knows whether a deletion may begin: %s", async (_, circumstances, refusal) => {
   for (const mode of ["delete-current-profile", "delete-all-user-data"] as const) {
     const { hasBegun, detail } = await approve(mode, circumstances);
     expect(hasBegun).toBe(refusal === null);
