@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { FakeClock } from "../../../hosts/memory/fake-clock.ts";
 import { createMemoryPlatform } from "../../../hosts/memory/host.ts";
 import { createGround } from "../../core/ground.ts";
-import type { EngineCommand } from "../../profile/engine.ts";
+import type { EngineCommand } from "../../profile/recovery/engine.ts";
 import { DesktopRecoveryState } from "../recovery-state.ts";
 import { createCleanup } from "./cleanup.ts";
 import { DELETE_ALL_CONFIRMATION, type DesktopCleanupMode } from "./cleanup-pages.ts";
