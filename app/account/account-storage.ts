@@ -4,7 +4,7 @@ import { access, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promise
 import { join } from "node:path";
 import { atomicWriteFile } from "../core/atomic-write-file.ts";
 import { createPrivateFile } from "../core/create-private-file.ts";
-import { pathIsFile } from "../profile/path-checks.ts";
+import { pathIsFile } from "../profile/recovery/path-checks.ts";
 import { AccountError, codeOf } from "./account-error.ts";
 import { NO_SESSION } from "./account-state.ts";
 import type { CindervaultAccount } from "./cindervault-account.ts";
