@@ -2,8 +2,8 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { chromium } from "playwright-core";
 import { createBrowserCompanions } from "../app/browser/browser-companions.ts";
-import type { BrowserRun } from "../app/browser/page-driver.ts";
-import { RendererTransport } from "../app/browser/renderer-transport.ts";
+import type { BrowserRun } from "../app/browser/driver/page-driver.ts";
+import { RendererTransport } from "../app/browser/driver/renderer-transport.ts";
 import { systemClock } from "../app/core/clock.ts";
 import { createChromiumPlatform } from "../hosts/chromium/host.ts";
 

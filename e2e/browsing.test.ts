@@ -125,6 +125,7 @@ it("shows the agent's work as it changes, also when its lease has run out", asyn
   await click(ui, "A live preview");
   const preview = await DevToolsPage.find(application.port + 1, /\.localhost:\d+\/index\.html$/);
   await says("[data-shown]", "Tide table");
+  await preview.until("document.readyState === 'complete'");
   const colour = await preview.run("getComputedStyle(document.body).color");
   await click(ui, "Change a file");
   await preview.until(`getComputedStyle(document.body).color !== ${JSON.stringify(colour)}`);

@@ -1,6 +1,24 @@
-/** The tests start what the build has made, so it is made first. */
-export default async function setup(): Promise<void> {
-  if (process.env.PELLOWMARSH_BUILT) return;
-  const { buildAll } = await import("../tools/build.mjs");
-  await buildAll();
+import { randomBytes } from "node:crypto";
+import { existsSync, mkdirSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+
+/** The tests start what the build has made, so it is made first. They share a temporary folder, which goes with them. */
+export default async function setup(): Promise<() => void> {
+  if (!process.env.PELLOWMARSH_BUILT) {
+    const { buildAll } = await import("../tools/build.mjs");
+    await buildAll();
+  }
+  const folder = temporaryFolder();
+  mkdirSync(folder, { mode: 0o700 });
+  process.env[process.platform === "win32" ? "TEMP" : "TMPDIR"] = folder;
+  return () => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+}
+
+/**
+ * Without capital letters, which a path loses where a test pretends to be on Windows. And short: browsers put sockets deep
+ * inside, whose whole path may have some hundred characters.
+ */
+function temporaryFolder(): string {
+  return join(existsSync("/tmp") ? "/tmp" : tmpdir(), `pellowmarsh${randomBytes(4).toString("hex")}`);
 }

@@ -1,8 +1,8 @@
 import { execFileSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { renderUnconfiguredDesktopConfig } from "../app/profile/config-toml.ts";
-import { makeFolder } from "../app/shell/user-data-directory.ts";
+import { renderUnconfiguredDesktopConfig } from "../app/profile/config-toml/config-toml.ts";
+import { makeFolder } from "../app/shell/launch/user-data-directory.ts";
 
 /**
  * Leaves a new profile as somebody does who sets the model service up later, for starts that nobody watches: their set-up

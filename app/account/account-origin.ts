@@ -1,4 +1,4 @@
-import { DEFAULT_CINDERVAULT_ORIGIN } from "../profile/provider-catalog.ts";
+import { DEFAULT_CINDERVAULT_ORIGIN } from "../profile/catalogs/provider-catalog.ts";
 import { AccountError } from "./account-error.ts";
 
 /** Reads the account service's address: https, and nothing after the host. */

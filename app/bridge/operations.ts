@@ -45,8 +45,8 @@ import {
   type OnboardingSaveResult,
   parseOnboardingPayload,
 } from "../onboarding/onboarding-results.ts";
-import { parseDesktopSettingsPayload } from "../profile/settings-payload.ts";
-import type { DesktopSettingsSnapshot } from "../profile/settings-snapshot.ts";
+import { parseDesktopSettingsPayload } from "../profile/settings/settings-payload.ts";
+import type { DesktopSettingsSnapshot } from "../profile/settings/settings-snapshot.ts";
 import type { DesktopUpdateSnapshot } from "../update/update-snapshot.ts";
 import {
   parseAnnotationFocusRequest,
@@ -64,7 +64,7 @@ import {
   parseNativeWorkbenchSurfaceId,
   parseNativeWorkbenchSurfaceRectRequest,
 } from "../workbench/native-workbench-surface-contract.ts";
-import type { ArtifactPreviewLeaseResult } from "../workbench/preview-leases/artifact-preview-lease-contract.ts";
+import type { ArtifactPreviewLeaseResult } from "../workbench/previews/artifact-preview-lease-contract.ts";
 import type {
   ArtifactAnnotationCapabilities,
   BrowserAutomationAnswer,
@@ -72,7 +72,7 @@ import type {
   BrowserTargetDescription,
   NativeWorkbenchResult,
   NativeWorkbenchSurfaceEvent,
-} from "../workbench/surface-events.ts";
+} from "../workbench/surface/surface-events.ts";
 import { anything, type EventRow, event, from, type Refusal, type Row, unread } from "./row.ts";
 
 /** The boot page's full state. */

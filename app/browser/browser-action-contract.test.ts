@@ -5,7 +5,7 @@ import {
   parseBrowserArguments,
   truncateBrowserPromptText,
 } from "./browser-action-contract.ts";
-import { browserToolDefinitions, validateBrowserToolArguments } from "./browser-tool-definitions.ts";
+import { browserToolDefinitions, validateBrowserToolArguments } from "./calls/browser-tool-definitions.ts";
 
 const PAGE = { targetRef: "t" };
 const act = (fields: object) => ({ operation: "act", ...PAGE, ...fields });

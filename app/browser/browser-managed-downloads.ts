@@ -9,7 +9,7 @@ import type {
   ManagedDownloadInspection,
   ManagedDownloadMetadata,
   ManagedDownloadOwner,
-} from "./page-driver.ts";
+} from "./driver/page-driver.ts";
 
 const BROWSER_DOWNLOAD_MAX_BYTES = 8 * 1024 * 1024;
 const MAX_PAGE_DOWNLOADS = 8;

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { MemoryWindow } from "../../hosts/memory/windows.ts";
-import { requestBrowserClose } from "../workbench/tab-close.ts";
+import { requestBrowserClose } from "../workbench/tabs/tab-close.ts";
 import { SITE, settle, TestWorkbench } from "../workbench/testing.ts";
 
 /** What the user does in the window. */

@@ -7,7 +7,7 @@ import type { Storage } from "../platform/storage.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import { isBrowserPromptTextWithinLimit } from "./browser-action-contract.ts";
 import { BROWSER_PROMPT_URL } from "./browser-prompt-page.ts";
-import type { BrowserPromptHost, BrowserPromptState } from "./page-driver.ts";
+import type { BrowserPromptHost, BrowserPromptState } from "./driver/page-driver.ts";
 import { promptRequest } from "./prompt-request.ts";
 
 const MAX_PROMPTS_PER_MINUTE = 8;

@@ -3,9 +3,9 @@ import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { FakeClock } from "../../hosts/memory/fake-clock.ts";
-import type { DesktopBrowserAuditEntry } from "./browser-audit.ts";
-import type { BrowserExecutor } from "./browser-mcp.ts";
 import { DesktopBrowserServer } from "./browser-server.ts";
+import type { DesktopBrowserAuditEntry } from "./calls/browser-audit.ts";
+import type { BrowserExecutor } from "./calls/browser-mcp.ts";
 import { DesktopBrowserError } from "./desktop-browser-error.ts";
 
 let clock: FakeClock;

@@ -12,14 +12,14 @@ import {
   auditOfResult,
   type DesktopBrowserAuditEntry,
   named,
-} from "./browser-audit.ts";
-import { type BrowserExecutor, DesktopBrowserMcp } from "./browser-mcp.ts";
-import { DesktopBrowserError } from "./desktop-browser-error.ts";
+} from "./calls/browser-audit.ts";
+import { type BrowserExecutor, DesktopBrowserMcp } from "./calls/browser-mcp.ts";
 import {
   invalidRequest,
   isPlainBrowserRequest,
   parseDesktopBrowserRequest,
-} from "./parse-browser-request.ts";
+} from "./calls/parse-browser-request.ts";
+import { DesktopBrowserError } from "./desktop-browser-error.ts";
 
 const DESKTOP_BROWSER_URL_ENV = "PELLOWMARSH_DESKTOP_BROWSER_URL";
 const DESKTOP_BROWSER_TOKEN_ENV = "PELLOWMARSH_DESKTOP_BROWSER_TOKEN";
@@ -292,6 +292,13 @@ function asBrowserError(error: unknown): DesktopBrowserError {
   return new DesktopBrowserError("BROWSER_UNAVAILABLE", message);
 }
 
+/**
+ * The address at which the agent's calls for the user's tabs arrive.
+ *
+ * - `calls`: from the bytes of a call to a checked request, and its answer; a repeated call gets the first one's
+ * - `driver`: what a request does in a page: look, click, type; `browser-page-driver.ts` tells how its files are laid out
+ * - `page`: what runs inside pages
+ */
 export function createBrowserServer(
   { clock, leaving, log }: Pick<Ground, "clock" | "leaving" | "log">,
   surfaces: Pick<BrowserServerDeps, "executeBrowser" | "executeBrowserMcp">,

@@ -4,7 +4,7 @@ import type {
   BrowserPointerUpdate,
   BrowserScrollContainer,
   BrowserTextReading,
-} from "./page-driver.ts";
+} from "./driver/page-driver.ts";
 
 /**
  * The functions that run inside pages. Each is sent there as text, so it uses nothing but its arguments and what every page

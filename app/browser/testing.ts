@@ -7,8 +7,8 @@ import { systemClock } from "../core/clock.ts";
 import type { Storage } from "../platform/storage.ts";
 import type { View } from "../platform/views.ts";
 import type { AppWindow } from "../platform/windows.ts";
-import { BrowserPageDriver } from "./browser-page-driver.ts";
-import type { BrowserElementRef, BrowserObservationResult, BrowserRun } from "./page-driver.ts";
+import { BrowserPageDriver } from "./driver/browser-page-driver.ts";
+import type { BrowserElementRef, BrowserObservationResult, BrowserRun } from "./driver/page-driver.ts";
 
 const PAGE = { devTools: true, dialogs: "on", spellCheck: false } as const;
 const HOME = "pellowmarsh-app://desktop/";

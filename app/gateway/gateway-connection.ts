@@ -4,7 +4,6 @@ import type { ExitState } from "../core/exit-state.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
 import type { StartupStages } from "../core/startup-stages.ts";
 import type { FileManager } from "../platform/file-manager.ts";
-import { desktopGatewayAuthToken, desktopProfileFingerprint } from "./desktop-gateway-ownership.ts";
 import type { GatewayChildren } from "./gateway-children.ts";
 import {
   type DesktopGatewayConnectionSnapshot,
@@ -12,6 +11,7 @@ import {
   initialGatewayState,
   type SandboxUpgradeReport,
 } from "./gateway-state.ts";
+import { desktopGatewayAuthToken, desktopProfileFingerprint } from "./ownership/desktop-gateway-ownership.ts";
 
 /** The fields to replace; `null` clears the error. */
 export interface GatewayConnectionTransition {

@@ -8,7 +8,7 @@ import {
   stopAndJoinLifecycleProcesses,
   waitForGatewayReadiness,
 } from "./gateway-lifecycle.ts";
-import { terminateWindowsProcessTree } from "./windows-process-tree.ts";
+import { terminateWindowsProcessTree } from "./stop/windows-process-tree.ts";
 
 it.each([
   ["at once", 0, { status: "ready", late: false }],

@@ -18,12 +18,12 @@ import { OpenFlowAuthority } from "../core/open-flow-authority.ts";
 import { DesktopProfiles } from "../core/profile-paths.ts";
 import { StartupStages } from "../core/startup-stages.ts";
 import { DesktopWriterAdmission } from "../core/writer-admission.ts";
-import { normalizeDesktopCredential } from "../profile/desktop-credential.ts";
-import { GatewayRuntimes } from "../profile/gateway-runtime.ts";
+import { normalizeDesktopCredential } from "../profile/credential/desktop-credential.ts";
+import { GatewayRuntimes } from "../profile/recovery/gateway-runtime.ts";
 import { SilentTelemetry } from "../telemetry/silent-telemetry.ts";
 import { GatewaySupervision, type GatewaySupervisionDeps } from "./gateway-supervision.ts";
-import { type GatewayPorts, isPortBindable } from "./launch-inputs.ts";
-import { GatewayStartCancelledError, GatewayStartSupersededError } from "./start-authority.ts";
+import { type GatewayPorts, isPortBindable } from "./start/launch-inputs.ts";
+import { GatewayStartCancelledError, GatewayStartSupersededError } from "./start/start-authority.ts";
 
 type TestRuntime = Awaited<ReturnType<typeof installTestRuntime>>;
 

@@ -7,24 +7,24 @@ import type { OpenFlowAuthority } from "../core/open-flow-authority.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
 import type { StartupStages } from "../core/startup-stages.ts";
 import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
-import type { GatewayRuntimes } from "../profile/gateway-runtime.ts";
+import type { GatewayRuntimes } from "../profile/recovery/gateway-runtime.ts";
 import { GatewayChildren } from "./gateway-children.ts";
 import { GatewayConnection, type GatewayConnectionDeps } from "./gateway-connection.ts";
-import { GatewayProbes } from "./gateway-probes.ts";
-import { GatewayReadinessGate } from "./gateway-readiness.ts";
-import { GatewayRestart } from "./gateway-restart.ts";
-import { type GatewayPause, GatewayReturn, type GatewayReturnDeps } from "./gateway-return.ts";
-import { GatewaySpawn, type GatewaySpawnDeps } from "./gateway-spawn.ts";
-import { GatewayStart } from "./gateway-start.ts";
-import { GatewayStop } from "./gateway-stop.ts";
 import type { GatewayTelemetry } from "./gateway-telemetry.ts";
-import { LateReadiness, type LateReadinessDeps } from "./late-readiness.ts";
 import { LaunchFiles } from "./launch-files.ts";
-import { GatewayLaunchInputs, type GatewayPorts } from "./launch-inputs.ts";
-import { OrphanGatewayRecovery } from "./orphan-recovery.ts";
-import { OrphanTasks } from "./orphan-tasks.ts";
-import { type CleanupHost, GatewayProcessCleanup } from "./process-tree-cleanup.ts";
-import type { StartProcess } from "./windows-process-tree.ts";
+import { GatewayProbes } from "./start/gateway-probes.ts";
+import { GatewayReadinessGate } from "./start/gateway-readiness.ts";
+import { GatewayRestart } from "./start/gateway-restart.ts";
+import { type GatewayPause, GatewayReturn, type GatewayReturnDeps } from "./start/gateway-return.ts";
+import { GatewaySpawn, type GatewaySpawnDeps } from "./start/gateway-spawn.ts";
+import { GatewayStart } from "./start/gateway-start.ts";
+import { LateReadiness, type LateReadinessDeps } from "./start/late-readiness.ts";
+import { GatewayLaunchInputs, type GatewayPorts } from "./start/launch-inputs.ts";
+import { OrphanGatewayRecovery } from "./start/orphan-recovery.ts";
+import { OrphanTasks } from "./start/orphan-tasks.ts";
+import { GatewayStop } from "./stop/gateway-stop.ts";
+import { type CleanupHost, GatewayProcessCleanup } from "./stop/process-tree-cleanup.ts";
+import type { StartProcess } from "./stop/windows-process-tree.ts";
 
 /** What the supervision asks of the other rooms. */
 export interface GatewayNeighbours

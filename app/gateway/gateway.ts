@@ -2,12 +2,12 @@ import type { Handlers } from "../bridge/register.ts";
 import type { Ground } from "../core/ground.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { Profile } from "../profile/profile.ts";
-import { getCliInvocation } from "./cli-invocation.ts";
 import {
   type GatewayNeighbours,
   GatewaySupervision,
   type GatewaySupervisionDeps,
 } from "./gateway-supervision.ts";
+import { getCliInvocation } from "./start/cli-invocation.ts";
 
 /** The rooms that the gateway's start goes through. */
 export interface GatewayRooms
@@ -39,7 +39,13 @@ type GatewayShell = Omit<
   | "waitForAbandonedSave"
 >;
 
-/** The gateway's room: the supervision, and what the pages ask of it. */
+/**
+ * The gateway's room: the supervision, and what the pages ask of it.
+ *
+ * - `start`: from the launch to a gateway that answers, the restart after a crash, and what an earlier shell has left
+ * - `ownership`: the proof that a gateway is the one that this shell has started
+ * - `stop`: who may end it, how long that may take, and the processes below it
+ */
 export function createGateway(
   ground: Ground,
   { fileManager }: Platform,

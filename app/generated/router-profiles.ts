@@ -2,7 +2,7 @@
  * The recommended router ladder of each provider that has one. Data, not logic: a release replaces this file whole, and
  * nothing changes it at run time.
  */
-import type { RouterTierLadder } from "../profile/router-tiers.ts";
+import type { RouterTierLadder } from "../profile/catalogs/router-tiers.ts";
 
 export const ROUTER_PROFILES: Readonly<Record<string, RouterTierLadder>> = {
   cindervault: {

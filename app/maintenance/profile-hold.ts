@@ -1,7 +1,7 @@
 import type { AccountMaintenancePause } from "../account/maintenance-pause.ts";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
-import type { GatewayPause } from "../gateway/gateway-return.ts";
+import type { GatewayPause } from "../gateway/start/gateway-return.ts";
 import type { TelemetryPause } from "../telemetry/reports.ts";
 
 const DRAIN_TIMEOUT_MS = 30_000;

@@ -2,12 +2,16 @@ import type { DesktopLog } from "../core/desktop-log.ts";
 import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
 import { startupFailureCode } from "../core/startup-error.ts";
-import { boundTo, type RecoveryProtocolResult, recoveryFailureResult } from "../profile/recovery-protocol.ts";
+import {
+  boundTo,
+  type RecoveryProtocolResult,
+  recoveryFailureResult,
+} from "../profile/recovery/recovery-protocol.ts";
 import {
   RECOVERY_LOCK_TIMEOUT_SECONDS,
   type RecoveryCommandOptions,
   type RecoveryRunner,
-} from "../profile/recovery-runner.ts";
+} from "../profile/recovery/recovery-runner.ts";
 
 export interface ProfileRepairDeps {
   readonly log: DesktopLog;

@@ -3,7 +3,7 @@ import { createMemoryPlatform } from "../../hosts/memory/host.ts";
 import { systemClock } from "../core/clock.ts";
 import { primaryProfilePaths } from "../core/profile-paths.ts";
 import { DesktopWriterAdmission } from "../core/writer-admission.ts";
-import { recoveryFailureResult } from "../profile/recovery-protocol.ts";
+import { recoveryFailureResult } from "../profile/recovery/recovery-protocol.ts";
 import { sanitizedRecoveryDiagnostics } from "./recovery-diagnostics.ts";
 import { RecoveryOperations } from "./recovery-operations.ts";
 import { DesktopRecoveryState } from "./recovery-state.ts";

@@ -1,6 +1,6 @@
 /** What pages learn of recovery, and what they ask of it. */
 import { recordOf } from "../core/record.ts";
-import type { RecoveryProtocolResult } from "../profile/recovery-protocol.ts";
+import type { RecoveryProtocolResult } from "../profile/recovery/recovery-protocol.ts";
 
 /** A merge of older profiles that was put off. */
 export interface ProfileConsolidationMaintenance {

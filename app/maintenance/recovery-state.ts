@@ -1,4 +1,4 @@
-import type { RecoveryProtocolResult, RecoveryState } from "../profile/recovery-protocol.ts";
+import type { RecoveryProtocolResult, RecoveryState } from "../profile/recovery/recovery-protocol.ts";
 import type { ProfileConsolidationMaintenance, RecoveryStateSnapshot } from "./recovery-pages.ts";
 
 /** The profile's state of health as it was last seen, for the pages and for everybody who repairs it. */

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { primaryProfilePaths } from "../core/profile-paths.ts";
-import { type RecoveryProtocolResult, recoveryFailureResult } from "../profile/recovery-protocol.ts";
-import { keychainUnavailableError } from "../profile/secret-storage.ts";
+import { keychainUnavailableError } from "../profile/credential/secret-storage.ts";
+import { type RecoveryProtocolResult, recoveryFailureResult } from "../profile/recovery/recovery-protocol.ts";
 import type { ConsolidationObstacle } from "./consolidation/profile-consolidation.ts";
 import { DesktopRecoveryState } from "./recovery-state.ts";
 import { StartupProfileGate, type StartupProfileGateDeps } from "./startup-profile-gate.ts";

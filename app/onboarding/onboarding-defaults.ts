@@ -1,8 +1,8 @@
 import { ROUTER_PROFILES } from "../generated/router-profiles.ts";
-import { PROVIDER_CATALOG } from "../profile/provider-catalog.ts";
-import { DEFAULT_TEXT_ROUTER_TIER, TEXT_ROUTER_TIERS } from "../profile/router-tiers.ts";
-import { MODEL_ROUTING_MODES, ROUTER_MODES } from "../profile/routing-modes.ts";
-import { SEARCH_PROVIDER_CATALOG } from "../profile/search-provider-catalog.ts";
+import { PROVIDER_CATALOG } from "../profile/catalogs/provider-catalog.ts";
+import { DEFAULT_TEXT_ROUTER_TIER, TEXT_ROUTER_TIERS } from "../profile/catalogs/router-tiers.ts";
+import { MODEL_ROUTING_MODES, ROUTER_MODES } from "../profile/catalogs/routing-modes.ts";
+import { SEARCH_PROVIDER_CATALOG } from "../profile/catalogs/search-provider-catalog.ts";
 
 export type OnboardingDefaults = typeof onboardingDefaults;
 

@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import type { AppWindow } from "../platform/windows.ts";
-import type { DesktopCredential } from "../profile/desktop-credential.ts";
-import type { DesktopSettingsPayload } from "../profile/settings-payload.ts";
+import type { DesktopCredential } from "../profile/credential/desktop-credential.ts";
+import type { DesktopSettingsPayload } from "../profile/settings/settings-payload.ts";
 import type { OnboardingSaveResult } from "./onboarding-results.ts";
 
 /** One set-up window and its run. */

@@ -2,9 +2,9 @@ import type { DesktopLog } from "../core/desktop-log.ts";
 import type { ExitState } from "../core/exit-state.ts";
 import { Signal } from "../core/signal.ts";
 import type { AppWindow } from "../platform/windows.ts";
-import type { MigrationProviderPrefill } from "../profile/credential-store.ts";
-import type { DesktopCredential } from "../profile/desktop-credential.ts";
-import type { UnansweredSetupFile } from "../profile/unanswered-setup.ts";
+import type { MigrationProviderPrefill } from "../profile/credential/credential-store.ts";
+import type { DesktopCredential } from "../profile/credential/desktop-credential.ts";
+import type { UnansweredSetupFile } from "../profile/settings/unanswered-setup.ts";
 import { type OnboardingFlow, OnboardingFlowCoordinator } from "./onboarding-flow-coordinator.ts";
 
 export interface OnboardingFlowsDeps {

@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { singleDocumentPolicy } from "../core/document-policy.ts";
 import { DESKTOP_LOCALE_LABELS, DESKTOP_LOCALES, DESKTOP_MESSAGES } from "../core/languages.ts";
-import { SEARCH_PROVIDER_CATALOG } from "../profile/search-provider-catalog.ts";
+import { SEARCH_PROVIDER_CATALOG } from "../profile/catalogs/search-provider-catalog.ts";
 import { onboardingProviders } from "./onboarding-providers.ts";
 import { type OnboardingPageData, PAGE_DATA_ID, type PageMessages } from "./page-data.ts";
 

@@ -1,4 +1,4 @@
-import { PROVIDER_CATALOG, type ProviderCatalogEntry } from "../profile/provider-catalog.ts";
+import { PROVIDER_CATALOG, type ProviderCatalogEntry } from "../profile/catalogs/provider-catalog.ts";
 
 /** A model service as the set-up page offers it. */
 export interface OnboardingProvider

@@ -1,7 +1,10 @@
 /** What the set-up window's page sends to the main process, and what it gets. */
 
 import { recordOf } from "../core/record.ts";
-import { type DesktopSettingsPayload, parseDesktopSettingsPayload } from "../profile/settings-payload.ts";
+import {
+  type DesktopSettingsPayload,
+  parseDesktopSettingsPayload,
+} from "../profile/settings/settings-payload.ts";
 
 /** The form as it stands when the user tests or saves: nothing is trimmed, and a later edit changes nothing in it. */
 export interface OnboardingPayloadSnapshot {

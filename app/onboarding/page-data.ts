@@ -1,6 +1,6 @@
 import type { DesktopLocaleId } from "../core/languages.ts";
 import type { MessageKey } from "../core/messages/en.ts";
-import type { SearchProviderCatalogEntry } from "../profile/search-provider-catalog.ts";
+import type { SearchProviderCatalogEntry } from "../profile/catalogs/search-provider-catalog.ts";
 import type { OnboardingProvider } from "./onboarding-providers.ts";
 
 /** The shell's texts that the page shows. */

@@ -1,4 +1,4 @@
-import type { MigrationProviderPrefill } from "../profile/credential-store.ts";
+import type { MigrationProviderPrefill } from "../profile/credential/credential-store.ts";
 
 /** What an import has left for its user to finish. */
 export interface PendingMigrationProviderSetup extends MigrationProviderPrefill {

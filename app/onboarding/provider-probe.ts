@@ -2,14 +2,14 @@ import { type ChildProcess, spawn } from "node:child_process";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
 import { recordOf } from "../core/record.ts";
+import { PROVIDER_BY_ID } from "../profile/catalogs/provider-catalog.ts";
+import { parseJson } from "../profile/parse-json.ts";
 import {
   type GatewayRuntimes,
   RUNTIME_OUTPUT_ENVIRONMENT,
   runtimeCommandArgs,
-} from "../profile/gateway-runtime.ts";
-import { parseJson } from "../profile/parse-json.ts";
-import { PROVIDER_BY_ID } from "../profile/provider-catalog.ts";
-import type { DesktopSettingsPayload } from "../profile/settings-payload.ts";
+} from "../profile/recovery/gateway-runtime.ts";
+import type { DesktopSettingsPayload } from "../profile/settings/settings-payload.ts";
 import type { OnboardingProbeResult } from "./onboarding-results.ts";
 
 /** In characters of the decoded output. */

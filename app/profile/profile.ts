@@ -1,23 +1,31 @@
 import type { Ground } from "../core/ground.ts";
 import type { Encryption } from "../platform/encryption.ts";
-import { CredentialStore } from "./credential-store.ts";
-import { Engine } from "./engine.ts";
-import type { GatewayRuntimes } from "./gateway-runtime.ts";
-import { ImportedCredentialSave } from "./imported-credential.ts";
-import { NetworkObservability } from "./network-observability.ts";
-import type { RecoveryState } from "./recovery-protocol.ts";
-import { RecoveryRunner } from "./recovery-runner.ts";
-import { SecretStorage } from "./secret-storage.ts";
-import type { SettingsGateway } from "./settings-gateway.ts";
-import type { DesktopSettingsPayload } from "./settings-payload.ts";
-import { SettingsSave, type SettingsSaveDeps } from "./settings-save.ts";
-import { SettingsTransaction, type SettingsTransactionDeps } from "./settings-transaction.ts";
-import { StartupConnection, type StartupConnectionDeps } from "./startup-connection.ts";
-import { UnansweredSetupFile } from "./unanswered-setup.ts";
+import { NetworkObservability } from "./config-toml/network-observability.ts";
+import { CredentialStore } from "./credential/credential-store.ts";
+import { SecretStorage } from "./credential/secret-storage.ts";
+import { Engine } from "./recovery/engine.ts";
+import type { GatewayRuntimes } from "./recovery/gateway-runtime.ts";
+import type { RecoveryState } from "./recovery/recovery-protocol.ts";
+import { RecoveryRunner } from "./recovery/recovery-runner.ts";
+import { ImportedCredentialSave } from "./settings/imported-credential.ts";
+import type { SettingsGateway } from "./settings/settings-gateway.ts";
+import type { DesktopSettingsPayload } from "./settings/settings-payload.ts";
+import { SettingsSave, type SettingsSaveDeps } from "./settings/settings-save.ts";
+import { SettingsTransaction, type SettingsTransactionDeps } from "./settings/settings-transaction.ts";
+import { StartupConnection, type StartupConnectionDeps } from "./settings/startup-connection.ts";
+import { UnansweredSetupFile } from "./settings/unanswered-setup.ts";
 
 export type Profile = ReturnType<typeof createProfile>;
 
-/** What reads the profile, and the one way to the engine that changes it. */
+/**
+ * What reads the profile, and the one way to the engine that changes it.
+ *
+ * - `catalogs`: the services and models that can be chosen
+ * - `credential`: the record of the user's choice; `secret-storage.ts` encrypts and decrypts its keys
+ * - `config-toml`: the gateway's file: read line by line, written without touching what is not ours
+ * - `settings`: from what the user saves to both files, and back at the next start
+ * - `recovery`: the runtime that looks at a profile and changes it, and how a start does without
+ */
 export function createProfile(
   ground: Ground,
   encryption: Encryption,

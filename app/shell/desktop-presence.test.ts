@@ -10,14 +10,14 @@ import { Departure } from "../core/departure.ts";
 import { DesktopPreferencesStore } from "../core/desktop-preferences-store.ts";
 import { ExitState } from "../core/exit-state.ts";
 import { en, type MessageKey } from "../core/messages/en.ts";
-import { Activation } from "./activation.ts";
-import { ActivationReceipts, createDesktopActivationRequest } from "./activation-receipts.ts";
 import { ApplicationMenu } from "./application-menu.ts";
-import { DeepLinks } from "./deep-links.ts";
 import { DesktopWindows } from "./desktop-windows.ts";
-import { MainWindowClose } from "./main-window-close.ts";
-import { answerSecondLaunches } from "./second-launch.ts";
-import { WindowsTray } from "./windows-tray.ts";
+import { Activation } from "./launch/activation.ts";
+import { ActivationReceipts, createDesktopActivationRequest } from "./launch/activation-receipts.ts";
+import { DeepLinks } from "./launch/deep-links.ts";
+import { answerSecondLaunches } from "./launch/second-launch.ts";
+import { MainWindowClose } from "./quit/main-window-close.ts";
+import { WindowsTray } from "./quit/windows-tray.ts";
 
 const directories: string[] = [];
 afterEach(() => {

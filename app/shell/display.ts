@@ -5,7 +5,7 @@ import type { Platform } from "../platform/platform.ts";
 import { DesktopWindows, type DesktopWindowsDeps } from "./desktop-windows.ts";
 import { MainDocuments } from "./main-documents.ts";
 import { NativeTheme } from "./native-theme.ts";
-import { appStartFailureStage } from "./open-pass.ts";
+import { appStartFailureStage } from "./opening/open-pass.ts";
 import type { ShellTelemetry } from "./shell-telemetry.ts";
 
 export interface DisplayRooms {

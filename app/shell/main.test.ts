@@ -6,7 +6,7 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { freeGatewayPorts } from "../../companions/gateway/testing.ts";
 import type { MemoryOptions } from "../../hosts/memory/host.ts";
 import { type Clock, systemClock } from "../core/clock.ts";
-import type { GatewayPorts } from "../gateway/launch-inputs.ts";
+import type { GatewayPorts } from "../gateway/start/launch-inputs.ts";
 import { installTestResources, RunningShell, type TestResources, TIMES } from "./testing.ts";
 
 let runtime: TestResources;

@@ -13,26 +13,32 @@ import { createMaintenance } from "../maintenance/maintenance.ts";
 import { DesktopRecoveryState } from "../maintenance/recovery-state.ts";
 import { createOnboarding, createOnboardingFlows } from "../onboarding/onboarding.ts";
 import type { Platform } from "../platform/platform.ts";
-import { GatewayRuntimes } from "../profile/gateway-runtime.ts";
 import { createProfile, createSettings } from "../profile/profile.ts";
+import { GatewayRuntimes } from "../profile/recovery/gateway-runtime.ts";
 import { createTelemetry } from "../telemetry/telemetry.ts";
 import { createUpdates } from "../update/updates.ts";
 import { createWorkbench } from "../workbench/workbench.ts";
-import { desktopControlUiBasePath } from "./control-ui-base-path.ts";
+import { desktopControlUiBasePath } from "./control-ui/control-ui-base-path.ts";
+import { RendererProtocol } from "./control-ui/renderer-protocol.ts";
 import { createDisplay } from "./display.ts";
-import { applicationLocations } from "./locations.ts";
-import { assertSupportedMacInstallLocation } from "./mac-install.ts";
-import { createOpening } from "./opening.ts";
+import { applicationLocations } from "./launch/locations.ts";
+import { assertSupportedMacInstallLocation } from "./launch/mac-install.ts";
+import { runInstance } from "./launch/run-instance.ts";
+import { chooseUserDataDirectory } from "./launch/user-data-directory.ts";
+import { createOpening } from "./opening/opening.ts";
 import { createQuit } from "./quit/quit.ts";
-import { RendererProtocol } from "./renderer-protocol.ts";
-import { runInstance } from "./run-instance.ts";
 import { settingsGatewayOf } from "./settings-gateway.ts";
 import { realProcess, type ShellProcess } from "./shell-process.ts";
-import { chooseUserDataDirectory } from "./user-data-directory.ts";
 
 /**
  * Makes the whole application and starts it: each room once, in the order in which they stand on each other. Before the
  * launch record nothing is written but the user-data directory, and before the instance lock there is no window.
+ *
+ * - `launch`: before there is a window: the user-data directory, the instance lock, and what a later launch brings
+ * - `opening`: from the launch to a gateway that is ready, and the ways back when something fails
+ * - `main-window`: the window, its guards, and its page's crashes
+ * - `control-ui`: the private scheme that serves the Control UI's files and forwards its calls
+ * - `quit`: closing the window, the tray, the end of the system's session, the quit
  */
 export function startShell(platform: Platform, process: ShellProcess = realProcess): void {
   platform.schemes.declareSchemes([DESKTOP_RENDERER_SCHEME, "pellowmarsh-artifact"]);

@@ -1,5 +1,5 @@
 import type { GatewaySupervision } from "../gateway/gateway-supervision.ts";
-import type { SettingsGateway } from "../profile/settings-gateway.ts";
+import type { SettingsGateway } from "../profile/settings/settings-gateway.ts";
 
 /** The gateway as the settings see it. */
 export function settingsGatewayOf(gateway: GatewaySupervision): SettingsGateway {

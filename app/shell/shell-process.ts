@@ -1,5 +1,5 @@
 import { type Clock, systemClock } from "../core/clock.ts";
-import type { GatewayPorts } from "../gateway/launch-inputs.ts";
+import type { GatewayPorts } from "../gateway/start/launch-inputs.ts";
 import type { UpdateOutside } from "../update/updates.ts";
 
 /** What the shell takes from its own process, so that a test can start it beside others. */

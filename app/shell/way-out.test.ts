@@ -5,7 +5,7 @@ import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
 import { ControlDirectory } from "../../companions/common/control.ts";
 import { freeGatewayPorts } from "../../companions/gateway/testing.ts";
 import { systemClock } from "../core/clock.ts";
-import type { GatewayPorts } from "../gateway/launch-inputs.ts";
+import type { GatewayPorts } from "../gateway/start/launch-inputs.ts";
 import { installTestResources, RunningShell, type TestResources, TIMES } from "./testing.ts";
 
 // Some start the application more than once.

@@ -4,7 +4,7 @@
  */
 import { lstatSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
-import { MetadataFiles } from "../profile/metadata-files.ts";
+import { MetadataFiles } from "../profile/recovery/metadata-files.ts";
 import { isSafeTelemetryVersion } from "./value-forms.ts";
 
 const COMMIT_ID = /^[0-9a-f]{40}$/;

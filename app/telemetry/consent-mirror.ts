@@ -7,7 +7,10 @@ import { dirname } from "node:path";
 import { atomicWriteFile } from "../core/atomic-write-file.ts";
 import { recordOf } from "../core/record.ts";
 import { truthyEnv } from "../profile/boolean-settings.ts";
-import { CURRENT_NOTICE_VERSION_BY_SCOPE, type TelemetryScope } from "../profile/telemetry-consent.ts";
+import {
+  CURRENT_NOTICE_VERSION_BY_SCOPE,
+  type TelemetryScope,
+} from "../profile/config-toml/telemetry-consent.ts";
 import {
   claimPrivateDirectory,
   readSmallJson,

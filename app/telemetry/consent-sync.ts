@@ -5,15 +5,18 @@
 import { join } from "node:path";
 import type { DesktopProfilePaths, DesktopProfiles } from "../core/profile-paths.ts";
 import { unlessAborted } from "../core/unless-aborted.ts";
-import { configuredDesktopDataDirectory } from "../profile/data-directory.ts";
-import { type DesktopCredential, parseDesktopCredential } from "../profile/desktop-credential.ts";
 import {
   parseDesktopNetworkObservabilityPrivacyConfig,
   persistedDesktopTelemetryConsent,
-} from "../profile/privacy-toml.ts";
+} from "../profile/config-toml/privacy-toml.ts";
+import {
+  resolveDesktopTelemetryConsent,
+  type TelemetryScopeConsent,
+} from "../profile/config-toml/telemetry-consent.ts";
+import { parseToml, type TomlTable } from "../profile/config-toml/toml-text.ts";
+import { type DesktopCredential, parseDesktopCredential } from "../profile/credential/desktop-credential.ts";
 import { readOptionalDesktopText } from "../profile/read-optional-text.ts";
-import { resolveDesktopTelemetryConsent, type TelemetryScopeConsent } from "../profile/telemetry-consent.ts";
-import { parseToml, type TomlTable } from "../profile/toml-text.ts";
+import { configuredDesktopDataDirectory } from "../profile/recovery/data-directory.ts";
 import {
   type DesktopConsentMirror,
   type MirroredScopeConsent,

@@ -5,7 +5,7 @@
 import { randomUUID } from "node:crypto";
 import { lstatSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import type { TelemetryScope } from "../profile/telemetry-consent.ts";
+import type { TelemetryScope } from "../profile/config-toml/telemetry-consent.ts";
 import { resolveMirroredConsent } from "./consent-mirror.ts";
 import {
   claimPrivateDirectory,

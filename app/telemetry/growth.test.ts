@@ -2,7 +2,7 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { FakeClock } from "../../hosts/memory/fake-clock.ts";
-import type { TelemetryScopeConsent } from "../profile/telemetry-consent.ts";
+import type { TelemetryScopeConsent } from "../profile/config-toml/telemetry-consent.ts";
 import { DesktopGrowthTelemetry } from "./growth.ts";
 import { DesktopTelemetryRuntimeGate } from "./runtime-gate.ts";
 import { TelemetryFolder } from "./testing.ts";

@@ -2,8 +2,11 @@ import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import type { Clock } from "../core/clock.ts";
 import { recordOf } from "../core/record.ts";
-import { type DesktopOnboardingReceipt, isUtcTimestamp } from "../profile/onboarding-receipt.ts";
-import { CURRENT_NOTICE_VERSION_BY_SCOPE, type TelemetryScopeConsent } from "../profile/telemetry-consent.ts";
+import {
+  CURRENT_NOTICE_VERSION_BY_SCOPE,
+  type TelemetryScopeConsent,
+} from "../profile/config-toml/telemetry-consent.ts";
+import { type DesktopOnboardingReceipt, isUtcTimestamp } from "../profile/credential/onboarding-receipt.ts";
 import { environmentForcesOff, resolveMirroredConsent } from "./consent-mirror.ts";
 import type { TelemetryPaths } from "./consent-sync.ts";
 import { type EarlySpool, isAcknowledged, spoolEarlyTelemetryEvent } from "./early-spool.ts";

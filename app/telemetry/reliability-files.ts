@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { lstatSync, readdirSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { Clock } from "../core/clock.ts";
-import { CURRENT_NOTICE_VERSION_BY_SCOPE } from "../profile/telemetry-consent.ts";
+import { CURRENT_NOTICE_VERSION_BY_SCOPE } from "../profile/config-toml/telemetry-consent.ts";
 import {
   canWriteDurableTelemetryMarker,
   DESKTOP_RELIABILITY_RECOVERY_MARKER_PREFIX,

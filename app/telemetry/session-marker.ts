@@ -4,7 +4,7 @@
  */
 import { createHash } from "node:crypto";
 import { recordOf } from "../core/record.ts";
-import { isUtcTimestamp } from "../profile/onboarding-receipt.ts";
+import { isUtcTimestamp } from "../profile/credential/onboarding-receipt.ts";
 import type { PerformanceSnapshot } from "./performance-accumulator.ts";
 import {
   APP_START_ERROR_CODES,

@@ -3,8 +3,8 @@
  * passes here before it reaches the disk.
  */
 import { recordOf } from "../core/record.ts";
-import { isUtcTimestamp } from "../profile/onboarding-receipt.ts";
-import type { TelemetryScope } from "../profile/telemetry-consent.ts";
+import type { TelemetryScope } from "../profile/config-toml/telemetry-consent.ts";
+import { isUtcTimestamp } from "../profile/credential/onboarding-receipt.ts";
 import {
   APP_START_ERROR_CODES,
   APP_START_STAGES,

@@ -13,7 +13,7 @@ import type { Question } from "../platform/dialogs.ts";
 import { installTestResources, RunningShell, type TestResources, TIMES } from "../shell/testing.ts";
 import { ReleaseServer, TestWindows } from "./testing.ts";
 import type { DesktopUpdateSnapshot } from "./update-snapshot.ts";
-import type { RunWindowsPowerShellJson } from "./windows-powershell.ts";
+import type { RunWindowsPowerShellJson } from "./windows/windows-powershell.ts";
 
 let runtime: TestResources;
 let gatewayPorts: Awaited<ReturnType<typeof freeGatewayPorts>>;

@@ -1,9 +1,9 @@
 import type { Clock } from "../core/clock.ts";
 import { sleep } from "../core/clock.ts";
 import type { MessageKey } from "../core/messages/en.ts";
+import { parsePellowmarshReleaseTag } from "./finding/release-version.ts";
+import { releaseNames } from "./finding/update-channel.ts";
 import type { ReleaseSettings } from "./release-settings.ts";
-import { parsePellowmarshReleaseTag } from "./release-version.ts";
-import { releaseNames } from "./update-channel.ts";
 import type { UpdateDialogs } from "./update-dialogs.ts";
 import type { HoldForUpdate } from "./update-hold.ts";
 import { beginUpdateReport, type UpdateReportsDeps } from "./update-reports.ts";

@@ -1,10 +1,11 @@
+import type { ChildProcess } from "node:child_process";
 import { EventEmitter } from "node:events";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { Control, ControlDirectory } from "../../companions/common/control.ts";
 import { respond } from "../../companions/common/http.ts";
 import type { Release } from "../../companions/services/releases/packages.ts";
@@ -13,12 +14,12 @@ import { createMemoryPlatform, type MemoryHost, type MemoryOptions } from "../..
 import { type Clock, systemClock } from "../core/clock.ts";
 import type { DesktopExitPhase } from "../core/exit-state.ts";
 import { createGround, type Ground } from "../core/ground.ts";
-import { WindowsSessionEnd } from "../shell/windows-session-end.ts";
+import { WindowsSessionEnd } from "../shell/quit/windows-session-end.ts";
 import type { DesktopUpdateResultInput } from "../telemetry/reports.ts";
 import type { ReleaseSettings } from "./release-settings.ts";
 import type { DesktopUpdateSnapshot, DesktopUpdateStatus } from "./update-snapshot.ts";
 import { createUpdates, type UpdateOutside, type UpdateRooms, type Updates } from "./updates.ts";
-import type { RunWindowsPowerShellJson } from "./windows-powershell.ts";
+import type { RunWindowsPowerShellJson } from "./windows/windows-powershell.ts";
 
 /** The release mirror and the code host of the companions, on a port of their own. */
 export class ReleaseServer {
@@ -117,6 +118,8 @@ export class TestUpdates {
   /** Completes when the accounts have nothing to save any more. */
   saveAccounts = async () => {};
   gatewayStops = 0;
+  /** Gateways that live on although they were stopped. */
+  readonly livingGateways: ChildProcess[] = [];
   /** Somebody watches a gateway that takes long to start. */
   readonly lateReadiness = { isCurrent: () => true, resumeIfCurrent: () => void this.watchesResumed++ };
   watchesResumed = 0;
@@ -202,7 +205,10 @@ export class TestUpdates {
       cleanup: { confirmStoppedGatewayProcessScopes: async () => true },
       lateReadiness: { gatewayLateReadyObservation: this.lateReadiness },
       pause: () => pause,
-      stop: { allowGracefulShutdownWhileQuitting: false, liveLifecycleOwnedGatewayProcesses: () => [] },
+      stop: {
+        allowGracefulShutdownWhileQuitting: false,
+        liveLifecycleOwnedGatewayProcesses: () => this.livingGateways,
+      },
     };
   }
 
@@ -217,9 +223,9 @@ export class TestUpdates {
     return this.updates.handlers.checkForUpdates.refused();
   }
 
-  /** Fails after 20 seconds. */
+  /** Sees also what lasts for a moment only. Fails after 20 seconds. */
   async until(status: DesktopUpdateStatus): Promise<void> {
-    for (const deadline = performance.now() + 20_000; this.state.status !== status; await sleep(5)) {
+    for (const deadline = performance.now() + 20_000; this.state.status !== status; await nextTurn()) {
       if (performance.now() > deadline) throw new Error(`Still ${this.state.status}, not ${status}.`);
     }
   }

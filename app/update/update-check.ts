@@ -1,15 +1,15 @@
+import type { ResolvedDesktopUpdate, UpdateDiscovery } from "./finding/update-discovery.ts";
+import { updateAssetUrl } from "./finding/update-sources.ts";
 import type { MockUpdate } from "./mock-update.ts";
-import type { NativeUpdates } from "./native-updates.ts";
+import type { NativeUpdates } from "./native/native-updates.ts";
 import type { ReleaseSettings } from "./release-settings.ts";
-import type { ResolvedDesktopUpdate, UpdateDiscovery } from "./update-discovery.ts";
 import { UpdateChannelError } from "./update-errors.ts";
 import type { UpdateFailures } from "./update-failures.ts";
 import type { UpdateGates } from "./update-gates.ts";
 import type { UpdatePersistence } from "./update-persistence.ts";
 import { beginUpdateReport, type UpdateReport, type UpdateReportsDeps } from "./update-reports.ts";
-import { updateAssetUrl } from "./update-sources.ts";
 import type { UpdateMoment, UpdateState } from "./update-state.ts";
-import type { WindowsInstallers } from "./windows-installers.ts";
+import type { WindowsInstallers } from "./windows/windows-installers.ts";
 
 export interface UpdateCheckDeps extends UpdateReportsDeps {
   readonly discovery: UpdateDiscovery;

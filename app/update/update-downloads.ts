@@ -1,12 +1,12 @@
 import type { FileManager } from "../platform/file-manager.ts";
 import type { MockUpdate } from "./mock-update.ts";
-import type { NativeUpdates } from "./native-updates.ts";
+import type { NativeUpdates } from "./native/native-updates.ts";
 import type { UpdateFailures } from "./update-failures.ts";
 import type { UpdateGates } from "./update-gates.ts";
 import type { DesktopUpdateSnapshot } from "./update-snapshot.ts";
 import type { DesktopUpdateDownloadOrigin, UpdateState } from "./update-state.ts";
-import type { WindowsDownload } from "./windows-download.ts";
-import type { WindowsInstallers } from "./windows-installers.ts";
+import type { WindowsDownload } from "./windows/windows-download.ts";
+import type { WindowsInstallers } from "./windows/windows-installers.ts";
 
 export interface UpdateDownloadsDeps {
   readonly failures: UpdateFailures;

@@ -1,5 +1,5 @@
 import type { Application } from "../platform/application.ts";
-import type { UpdatePlatform } from "./update-channel.ts";
+import type { UpdatePlatform } from "./finding/update-channel.ts";
 import type { DesktopUpdateInstallMode } from "./update-snapshot.ts";
 
 export interface UpdateGatesDeps {

@@ -4,11 +4,11 @@ import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { DesktopExitPhase, ExitState } from "../core/exit-state.ts";
 import type { CloseToken, DesktopWriterAdmission } from "../core/writer-admission.ts";
-import type { GatewayPause } from "../gateway/gateway-return.ts";
-import type { GatewayStop } from "../gateway/gateway-stop.ts";
 import type { GatewaySupervision } from "../gateway/gateway-supervision.ts";
-import type { LateReadiness, LateReadinessObservation } from "../gateway/late-readiness.ts";
-import type { GatewayProcessCleanup } from "../gateway/process-tree-cleanup.ts";
+import type { GatewayPause } from "../gateway/start/gateway-return.ts";
+import type { LateReadiness, LateReadinessObservation } from "../gateway/start/late-readiness.ts";
+import type { GatewayStop } from "../gateway/stop/gateway-stop.ts";
+import type { GatewayProcessCleanup } from "../gateway/stop/process-tree-cleanup.ts";
 import type { Application } from "../platform/application.ts";
 
 export interface UpdateHoldDeps {

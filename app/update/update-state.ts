@@ -1,5 +1,5 @@
 import type { Clock } from "../core/clock.ts";
-import type { UpdateCandidate } from "./update-channel.ts";
+import type { UpdateCandidate } from "./finding/update-channel.ts";
 import type { UpdateGates } from "./update-gates.ts";
 import type { UpdatePersistence } from "./update-persistence.ts";
 import type { DesktopUpdateSnapshot } from "./update-snapshot.ts";

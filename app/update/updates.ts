@@ -3,15 +3,15 @@ import type { Ground } from "../core/ground.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import type { MonitoredFetch } from "../telemetry/monitored-fetch.ts";
+import { ReleaseRequests } from "./finding/release-requests.ts";
+import { UpdateDiscovery } from "./finding/update-discovery.ts";
 import { MockUpdate } from "./mock-update.ts";
-import { NativeHandoff, type NativeHandoffDeps } from "./native-handoff.ts";
-import { NativeUpdates } from "./native-updates.ts";
-import { ReleaseRequests } from "./release-requests.ts";
+import { NativeHandoff, type NativeHandoffDeps } from "./native/native-handoff.ts";
+import { NativeUpdates } from "./native/native-updates.ts";
 import { type ReleaseSettings, releaseSettings } from "./release-settings.ts";
 import { UpdateCheck } from "./update-check.ts";
 import { UpdateCheckScheduler } from "./update-check-scheduler.ts";
 import { UpdateDialogs } from "./update-dialogs.ts";
-import { UpdateDiscovery } from "./update-discovery.ts";
 import { UpdateDownloads } from "./update-downloads.ts";
 import { UpdateFailures } from "./update-failures.ts";
 import { UpdateGates, type UpdateGatesDeps } from "./update-gates.ts";
@@ -19,11 +19,11 @@ import { UpdateHold, type UpdateHoldDeps } from "./update-hold.ts";
 import { UpdatePersistence } from "./update-persistence.ts";
 import type { DesktopUpdateSnapshot } from "./update-snapshot.ts";
 import { UpdateState } from "./update-state.ts";
-import { WindowsDownload } from "./windows-download.ts";
-import { type StartInstaller, startInstaller } from "./windows-installation.ts";
-import { WindowsInstallers } from "./windows-installers.ts";
-import { type RunWindowsPowerShellJson, runWindowsPowerShellJson } from "./windows-powershell.ts";
-import { WindowsUpdateCoordinator } from "./windows-update-coordinator.ts";
+import { WindowsDownload } from "./windows/windows-download.ts";
+import { type StartInstaller, startInstaller } from "./windows/windows-installation.ts";
+import { WindowsInstallers } from "./windows/windows-installers.ts";
+import { type RunWindowsPowerShellJson, runWindowsPowerShellJson } from "./windows/windows-powershell.ts";
+import { WindowsUpdateCoordinator } from "./windows/windows-update-coordinator.ts";
 
 const UPDATE_CHECK_REPEAT_DELAY_MS = 24 * 60 * 60 * 1000;
 /** Until then the gateway has started. */
@@ -64,7 +64,13 @@ export interface UpdateRooms
 
 export type Updates = ReturnType<typeof createUpdates>;
 
-/** Newer versions of the application: found, fetched, proven to be ours, and handed over to whoever installs them. */
+/**
+ * Newer versions of the application: found, fetched, proven to be ours, and handed over to whoever installs them.
+ *
+ * - `finding`: which release is newer, and where it can be had
+ * - `windows`: the installer: its download, its proofs, its start
+ * - `native`: the platform's own updater, where the application can replace itself
+ */
 export function createUpdates(ground: Ground, platform: Platform, rooms: UpdateRooms) {
   const { clock, exit, writers } = ground;
   const { accounts, gateway, leaving, networkObservability, telemetry, windows } = rooms;

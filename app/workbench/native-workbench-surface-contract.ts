@@ -6,8 +6,8 @@
 import { normalizeBrowserNavigationUrl } from "../browser/browser-action-contract.ts";
 import { httpUrl } from "../core/http-url.ts";
 import { recordOf } from "../core/record.ts";
-import type { PreviewMode } from "./surface-addresses.ts";
-import type { SurfaceRect } from "./surface-geometry.ts";
+import type { PreviewMode } from "./surface/surface-addresses.ts";
+import type { SurfaceRect } from "./surface/surface-geometry.ts";
 
 /** Version 1 shows HTML artifacts that come with the request, the others everything else. */
 export type PreviewVersion = 2 | 3 | 4;

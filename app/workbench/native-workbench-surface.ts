@@ -1,9 +1,11 @@
 import type { DesktopBrowserRequest } from "../browser/browser-request.ts";
-import type { BrowserCompanions } from "../browser/page-driver.ts";
+import type { BrowserCompanions } from "../browser/driver/page-driver.ts";
 import type { Clock } from "../core/clock.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { Storage } from "../platform/storage.ts";
 import type { AppWindow } from "../platform/windows.ts";
+import * as plain from "./agent/plain-execution.ts";
+import * as tools from "./agent/tool-execution.ts";
 import type { NativeWorkbenchAnnotationAuditEntry } from "./annotation/annotation-audit.ts";
 import * as editor from "./annotation/annotation-editor.ts";
 import type { NativeWorkbenchAnnotationOverlay } from "./annotation/annotation-editor-view.ts";
@@ -16,23 +18,20 @@ import type {
   NativeWorkbenchAnnotationOverlayShowRequest,
   NativeWorkbenchAnnotationOverlayUpdateRequest,
 } from "./annotation/native-workbench-annotation-contract.ts";
-import * as automation from "./browser-automation.ts";
-import * as targets from "./browser-targets.ts";
-import * as gateway from "./gateway-isolation.ts";
-import * as links from "./link-questions.ts";
-import type { NativeWorkbenchPdfResourcePolicy } from "./native-workbench-pdf-policy.ts";
 import type {
   NativeWorkbenchCreateRequest,
   NativeWorkbenchNavigationRequest,
   NativeWorkbenchPermissionResponse,
   NativeWorkbenchSurfaceRectRequest,
 } from "./native-workbench-surface-contract.ts";
-import * as navigationRules from "./navigation-rules.ts";
-import * as ownerWindow from "./owner-window.ts";
-import * as pageRules from "./page-rules.ts";
-import * as permissions from "./permission-rules.ts";
-import * as plain from "./plain-execution.ts";
-import * as creation from "./surface-creation.ts";
+import * as gateway from "./rules/gateway-isolation.ts";
+import * as links from "./rules/link-questions.ts";
+import type { NativeWorkbenchPdfResourcePolicy } from "./rules/native-workbench-pdf-policy.ts";
+import * as navigationRules from "./rules/navigation-rules.ts";
+import * as permissions from "./rules/permission-rules.ts";
+import type * as downloads from "./rules/user-downloads.ts";
+import * as automation from "./surface/browser-automation.ts";
+import * as targets from "./surface/browser-targets.ts";
 import type {
   ArtifactAnnotationCapabilities,
   BrowserAutomationAnswer,
@@ -42,15 +41,16 @@ import type {
   NativeWorkbenchResult,
   NativeWorkbenchSurfaceEvent,
   SurfaceEventType,
-} from "./surface-events.ts";
-import * as navigation from "./surface-navigation.ts";
-import * as placement from "./surface-placement.ts";
+} from "./surface/surface-events.ts";
+import * as placement from "./surface/surface-placement.ts";
+import { WorkbenchResourceBudget } from "./surface/workbench-resource-budget.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
-import * as teardown from "./surface-teardown.ts";
-import * as close from "./tab-close.ts";
-import * as tools from "./tool-execution.ts";
-import type * as downloads from "./user-downloads.ts";
-import { WorkbenchResourceBudget } from "./workbench-resource-budget.ts";
+import * as ownerWindow from "./tabs/owner-window.ts";
+import * as pageRules from "./tabs/page-rules.ts";
+import * as creation from "./tabs/surface-creation.ts";
+import * as navigation from "./tabs/surface-navigation.ts";
+import * as teardown from "./tabs/surface-teardown.ts";
+import * as close from "./tabs/tab-close.ts";
 
 export interface NativeWorkbenchSurfaceManagerOptions {
   readonly clock: Clock;

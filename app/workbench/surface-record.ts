@@ -1,27 +1,27 @@
 import { randomUUID } from "node:crypto";
 import type { BrowserPromptController } from "../browser/browser-prompt.ts";
-import type { BrowserPageDriver, BrowserPointer } from "../browser/page-driver.ts";
+import type { BrowserPageDriver, BrowserPointer } from "../browser/driver/page-driver.ts";
 import type { Bounds } from "../platform/events.ts";
 import type { Page } from "../platform/pages.ts";
 import type { Storage } from "../platform/storage.ts";
 import type { View } from "../platform/views.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import { SurfaceAnnotation } from "./annotation/annotation.ts";
-import type { BrowserElementAnchor } from "./browser-anchors.ts";
-import type { BrowserNavigationOwner } from "./browser-load.ts";
-import { DevToolsChannel } from "./devtools-channel.ts";
-import { DocumentReports } from "./document-reports.ts";
-import type { DownloadAttempt } from "./download-attempt.ts";
-import { LastPress } from "./last-press.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
-import { SiteLogins } from "./site-authentication.ts";
-import type { PreviewMode } from "./surface-addresses.ts";
-import type { BrowserNavigationError } from "./surface-events.ts";
-import type { SurfaceRect } from "./surface-geometry.ts";
-import { SurfacePermissions } from "./surface-permissions.ts";
-import type { BrowserCloseWatchdog } from "./tab-close.ts";
-import type { WorkbenchResourceReservation } from "./workbench-resource-budget.ts";
-import { WorkingPreview } from "./working-preview.ts";
+import { WorkingPreview } from "./previews/working-preview.ts";
+import type { DownloadAttempt } from "./rules/download-attempt.ts";
+import { LastPress } from "./rules/last-press.ts";
+import { SiteLogins } from "./rules/site-authentication.ts";
+import { SurfacePermissions } from "./rules/surface-permissions.ts";
+import type { BrowserElementAnchor } from "./surface/browser-anchors.ts";
+import type { BrowserNavigationOwner } from "./surface/browser-load.ts";
+import { DocumentReports } from "./surface/document-reports.ts";
+import type { PreviewMode } from "./surface/surface-addresses.ts";
+import type { BrowserNavigationError } from "./surface/surface-events.ts";
+import type { SurfaceRect } from "./surface/surface-geometry.ts";
+import type { WorkbenchResourceReservation } from "./surface/workbench-resource-budget.ts";
+import { DevToolsChannel } from "./tabs/devtools-channel.ts";
+import type { BrowserCloseWatchdog } from "./tabs/tab-close.ts";
 
 /** Lent by a tab for one attempt, and worth nothing once that is over. */
 export interface BrowserDownloadGrant {

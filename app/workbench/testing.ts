@@ -9,7 +9,7 @@ import {
   type NativeWorkbenchSurfaceManagerOptions,
 } from "./native-workbench-surface.ts";
 import type { NativeWorkbenchNavigationRequest } from "./native-workbench-surface-contract.ts";
-import type { NativeWorkbenchResult, NativeWorkbenchSurfaceEvent } from "./surface-events.ts";
+import type { NativeWorkbenchResult, NativeWorkbenchSurfaceEvent } from "./surface/surface-events.ts";
 import type { NativeWorkbenchSurfaceRecord } from "./surface-record.ts";
 
 export const GATEWAY = "http://127.0.0.1:18791";

@@ -9,8 +9,8 @@ import {
   parseNativeWorkbenchNavigationRequest,
   parseNativeWorkbenchSurfaceId,
 } from "./native-workbench-surface-contract.ts";
-import type { NativeWorkbenchSurfaceEvent } from "./surface-events.ts";
-import { failRecord } from "./surface-teardown.ts";
+import type { NativeWorkbenchSurfaceEvent } from "./surface/surface-events.ts";
+import { failRecord } from "./tabs/surface-teardown.ts";
 import { createWorkbench } from "./workbench.ts";
 
 const CALL = {} as Call;

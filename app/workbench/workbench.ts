@@ -9,10 +9,10 @@ import type { Platform } from "../platform/platform.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { NATIVE_WORKBENCH_CAPABILITIES } from "./native-workbench-surface-contract.ts";
-import { ArtifactPreviewLeaseBroker } from "./preview-leases/artifact-preview-lease-broker.ts";
-import type { ArtifactPreviewLeaseResult } from "./preview-leases/artifact-preview-lease-contract.ts";
-import { relaySurfaceEvent, type SurfaceEventRelayDeps } from "./surface-event-relay.ts";
-import type { NativeWorkbenchResult } from "./surface-events.ts";
+import { ArtifactPreviewLeaseBroker } from "./previews/artifact-preview-lease-broker.ts";
+import type { ArtifactPreviewLeaseResult } from "./previews/artifact-preview-lease-contract.ts";
+import { relaySurfaceEvent, type SurfaceEventRelayDeps } from "./surface/surface-event-relay.ts";
+import type { NativeWorkbenchResult } from "./surface/surface-events.ts";
 
 export interface WorkbenchRooms extends Pick<SurfaceEventRelayDeps, "telemetry" | "sendToControlUi"> {
   /** The published gateway. */
@@ -20,6 +20,16 @@ export interface WorkbenchRooms extends Pick<SurfaceEventRelayDeps, "telemetry" 
   currentMainWindow(): AppWindow | null;
 }
 
+/**
+ * The pages inside the main window. `native-workbench-surface.ts` owns them all, `surface-record.ts` lists what is known of one.
+ *
+ * - `surface`: its address, its place in the window, the document in it, and what the Control UI hears
+ * - `rules`: what a page may do: links, permissions, logins, downloads, and never the gateway
+ * - `previews`: what only the agent's artifacts have: their storage, their leases
+ * - `tabs`: from creation to close: navigation, popups, leaving
+ * - `agent`: what a call of the agent does to the tabs, from `tool-execution.ts` on
+ * - `annotation`: the user points at an element and writes a note about it
+ */
 export function createWorkbench(ground: Ground, platform: Platform, rooms: WorkbenchRooms) {
   const { application, clock, environment, exit, leaving, log } = ground;
   const isForcedOffline = environment.PELLOWMARSH_PREVIEW_FORCE_OFFLINE === "1";

@@ -14,8 +14,8 @@ export class ViewWindow {
   readonly #browser: Browser;
   #size: Size = { width: 0, height: 0 };
   #isShown = false;
-  /** The browser opens every window. */
-  #isUp = true;
+  /** Unknown at first: the browser opens every window, but a tab comes into that of its opener, which may be away. */
+  #isUp: boolean | null = null;
   #staysAwake = false;
   #focusTimer: NodeJS.Timeout | null = null;
   #hasKeyboard = false;

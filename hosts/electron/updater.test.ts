@@ -40,6 +40,8 @@ function pretendEngine(folder: string, sent: unknown[]): void {
   require.cache[path] = Object.assign(Object.create(null), { id: path, loaded: true, exports: engine });
 }
 
+/** The library runs a shell command that, anywhere but on Windows, leaves a file where it runs. */
+const home = process.cwd();
 let folder: string;
 let releases: ReleaseServer;
 let clock: FakeClock;
@@ -49,6 +51,7 @@ let heard: unknown[];
 let sent: unknown[];
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "updater-"));
+  process.chdir(folder);
   writeFileSync(join(folder, "app-update.yml"), appUpdateConfig());
   pretendSystem("win32");
   vi.stubEnv("LOCALAPPDATA", folder);
@@ -69,6 +72,7 @@ afterEach(async () => {
   await releases.end();
   vi.unstubAllGlobals();
   vi.unstubAllEnvs();
+  process.chdir(home);
   rmSync(folder, { recursive: true, force: true });
 });
 

@@ -3,7 +3,7 @@ import { access, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promise
 import { join } from "node:path";
 import { atomicWriteFile } from "../../core/atomic-write-file.ts";
 import { createPrivateFile } from "../../core/create-private-file.ts";
-import { pathIsFile } from "../../profile/path-checks.ts";
+import { pathIsFile } from "../../profile/recovery/path-checks.ts";
 import { AccountError, codeOf } from "../account-error.ts";
 import type { MediaKind, MediaSource } from "../account-state.ts";
 import {

@@ -1,5 +1,5 @@
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
-import { type Engine, type EngineCommand, readDocument } from "../../profile/engine.ts";
+import { type Engine, type EngineCommand, readDocument } from "../../profile/recovery/engine.ts";
 import {
   type DesktopCleanupInspection,
   type DesktopCleanupMode,

@@ -2,7 +2,7 @@ import type { Ground } from "../../core/ground.ts";
 import type { Platform } from "../../platform/platform.ts";
 import type { AppWindow } from "../../platform/windows.ts";
 import type { Profile } from "../../profile/profile.ts";
-import { UnansweredSetupFile } from "../../profile/unanswered-setup.ts";
+import { UnansweredSetupFile } from "../../profile/settings/unanswered-setup.ts";
 import type { CredentialAdoption } from "../consolidation/credential-adoption.ts";
 import { CleanupInspection } from "./cleanup-inspection.ts";
 import { DesktopCleanupPreviewStore } from "./cleanup-preview-store.ts";

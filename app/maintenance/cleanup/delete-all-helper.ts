@@ -2,12 +2,12 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { Socket } from "node:net";
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
-import { terminateWindowsProcessTree } from "../../gateway/windows-process-tree.ts";
+import { terminateWindowsProcessTree } from "../../gateway/stop/windows-process-tree.ts";
 import {
   type GatewayRuntimes,
   RUNTIME_OUTPUT_ENVIRONMENT,
   runtimeCommandArgs,
-} from "../../profile/gateway-runtime.ts";
+} from "../../profile/recovery/gateway-runtime.ts";
 import { cleanupSelectorArgs } from "./cleanup-inspection.ts";
 import type { DesktopCleanupReport } from "./cleanup-pages.ts";
 

@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import type { UnansweredSetup } from "../../profile/unanswered-setup.ts";
-import { UnansweredSetupFile } from "../../profile/unanswered-setup.ts";
+import type { UnansweredSetup } from "../../profile/settings/unanswered-setup.ts";
+import { UnansweredSetupFile } from "../../profile/settings/unanswered-setup.ts";
 import type { DesktopCleanupReport } from "./cleanup-pages.ts";
 import { SettingsReset } from "./settings-reset.ts";
 

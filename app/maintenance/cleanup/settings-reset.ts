@@ -1,11 +1,15 @@
 import type { BootStatus } from "../../core/boot-status.ts";
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
-import type { GatewayPause } from "../../gateway/gateway-return.ts";
-import type { CredentialStore } from "../../profile/credential-store.ts";
-import { PRIVACY_REFUSALS, type PrivacyRefusal, recordedRefusals } from "../../profile/privacy-refusals.ts";
+import type { GatewayPause } from "../../gateway/start/gateway-return.ts";
+import {
+  PRIVACY_REFUSALS,
+  type PrivacyRefusal,
+  recordedRefusals,
+} from "../../profile/config-toml/privacy-refusals.ts";
+import type { CredentialStore } from "../../profile/credential/credential-store.ts";
+import type { SecretStorage } from "../../profile/credential/secret-storage.ts";
 import { readOptionalDesktopText } from "../../profile/read-optional-text.ts";
-import type { SecretStorage } from "../../profile/secret-storage.ts";
-import type { UnansweredSetup, UnansweredSetupFile } from "../../profile/unanswered-setup.ts";
+import type { UnansweredSetup, UnansweredSetupFile } from "../../profile/settings/unanswered-setup.ts";
 import type { DesktopRecoveryState } from "../recovery-state.ts";
 import type { CleanupInspection } from "./cleanup-inspection.ts";
 import type { DesktopCleanupReport } from "./cleanup-pages.ts";

@@ -3,9 +3,12 @@ import { createHash } from "node:crypto";
 import { open } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { recordOf } from "../../core/record.ts";
-import { type DesktopCredential, normalizeDesktopCredential } from "../../profile/desktop-credential.ts";
+import {
+  type DesktopCredential,
+  normalizeDesktopCredential,
+} from "../../profile/credential/desktop-credential.ts";
 import { parseJson } from "../../profile/parse-json.ts";
-import { resolvedPathsEqual } from "../../profile/resolved-paths.ts";
+import { resolvedPathsEqual } from "../../profile/recovery/resolved-paths.ts";
 import {
   isNested,
   requirePlainConsolidationDirectory,

@@ -3,7 +3,7 @@ import type { Stats } from "node:fs";
 import { lstat, realpath } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { type DesktopProfilePaths, isRecoveryProfileId } from "../../core/profile-paths.ts";
-import { resolvedPathsEqual } from "../../profile/resolved-paths.ts";
+import { resolvedPathsEqual } from "../../profile/recovery/resolved-paths.ts";
 import type { DesktopProfileConsolidationResult } from "./consolidation-protocol.ts";
 
 async function requirePlainEntry(

@@ -1,6 +1,6 @@
 import type { DesktopWriterAdmission } from "../../core/writer-admission.ts";
-import { gatewayStillRunningError } from "../../gateway/gateway-output.ts";
-import type { GatewayPause } from "../../gateway/gateway-return.ts";
+import { gatewayStillRunningError } from "../../gateway/start/gateway-output.ts";
+import type { GatewayPause } from "../../gateway/start/gateway-return.ts";
 import type { DesktopRecoveryState } from "../recovery-state.ts";
 
 export interface ConsolidationRetryDeps {

@@ -1,9 +1,9 @@
 import type { DesktopProfilePaths } from "../../core/profile-paths.ts";
-import { type Engine, readDocument } from "../../profile/engine.ts";
+import { type Engine, readDocument } from "../../profile/recovery/engine.ts";
 import {
   RECOVERY_MUTATING_COMMAND_TIMEOUT_MS,
   RECOVERY_STDOUT_LIMIT,
-} from "../../profile/recovery-runner.ts";
+} from "../../profile/recovery/recovery-runner.ts";
 import {
   type DesktopProfileConsolidationResult,
   parseDesktopProfileConsolidationProtocol,

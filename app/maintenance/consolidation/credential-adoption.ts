@@ -3,19 +3,19 @@ import type { DesktopLog } from "../../core/desktop-log.ts";
 import type { DesktopLocale } from "../../core/locale.ts";
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
 import type { DesktopWriterAdmission } from "../../core/writer-admission.ts";
-import type { CredentialStore } from "../../profile/credential-store.ts";
+import type { CredentialStore } from "../../profile/credential/credential-store.ts";
 import {
   type DesktopCredential,
   desktopCredentialHasUserConfiguration,
   normalizeDesktopCredential,
   serializeDesktopCredential,
-} from "../../profile/desktop-credential.ts";
-import type { Engine } from "../../profile/engine.ts";
+} from "../../profile/credential/desktop-credential.ts";
+import { keychainUnavailableError, type SecretStorage } from "../../profile/credential/secret-storage.ts";
 import { readOptionalDesktopText } from "../../profile/read-optional-text.ts";
-import type { RecoveryRunner } from "../../profile/recovery-runner.ts";
-import { resolvedPathsEqual } from "../../profile/resolved-paths.ts";
-import { keychainUnavailableError, type SecretStorage } from "../../profile/secret-storage.ts";
-import type { SettingsTransaction } from "../../profile/settings-transaction.ts";
+import type { Engine } from "../../profile/recovery/engine.ts";
+import type { RecoveryRunner } from "../../profile/recovery/recovery-runner.ts";
+import { resolvedPathsEqual } from "../../profile/recovery/resolved-paths.ts";
+import type { SettingsTransaction } from "../../profile/settings/settings-transaction.ts";
 import { parseArchivedCredential, readArchivedCredential } from "./archived-credential.ts";
 import { validateDesktopProfileConsolidationPaths } from "./consolidation-paths.ts";
 import type { DesktopProfileConsolidationResult } from "./consolidation-protocol.ts";

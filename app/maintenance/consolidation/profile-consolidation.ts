@@ -3,7 +3,7 @@ import { messageOf } from "../../core/message-of.ts";
 import type { DesktopProfilePaths, DesktopProfiles } from "../../core/profile-paths.ts";
 import { startupFailureCode } from "../../core/startup-error.ts";
 import type { StartupStages } from "../../core/startup-stages.ts";
-import type { Engine } from "../../profile/engine.ts";
+import type { Engine } from "../../profile/recovery/engine.ts";
 import { ProfileHold, type ProfileHoldDeps } from "../profile-hold.ts";
 import type { DesktopRecoveryState } from "../recovery-state.ts";
 import { validateDesktopProfileConsolidationPaths } from "./consolidation-paths.ts";

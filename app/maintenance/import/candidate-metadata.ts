@@ -1,8 +1,8 @@
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
 import { recordOf } from "../../core/record.ts";
-import type { Engine } from "../../profile/engine.ts";
 import { parseJson } from "../../profile/parse-json.ts";
-import { resolvedPathsEqual } from "../../profile/resolved-paths.ts";
+import type { Engine } from "../../profile/recovery/engine.ts";
+import { resolvedPathsEqual } from "../../profile/recovery/resolved-paths.ts";
 import type { LegacyImportCandidate } from "./import-pages.ts";
 import { runMigrateCli } from "./migrate-runner.ts";
 

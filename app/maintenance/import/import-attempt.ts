@@ -1,9 +1,9 @@
 import { messageOf } from "../../core/message-of.ts";
-import type { GatewayPause } from "../../gateway/gateway-return.ts";
 import type { GatewaySupervision } from "../../gateway/gateway-supervision.ts";
-import type { Engine } from "../../profile/engine.ts";
-import type { RecoveryRunner } from "../../profile/recovery-runner.ts";
-import type { SecretStorage } from "../../profile/secret-storage.ts";
+import type { GatewayPause } from "../../gateway/start/gateway-return.ts";
+import type { SecretStorage } from "../../profile/credential/secret-storage.ts";
+import type { Engine } from "../../profile/recovery/engine.ts";
+import type { RecoveryRunner } from "../../profile/recovery/recovery-runner.ts";
 import { type ProfileRepairDeps, repairProfile } from "../profile-repairs.ts";
 import type { DesktopMigrationResult, LegacyImportCandidate, MigrationReport } from "./import-pages.ts";
 import type { ImportReconciliation } from "./import-reconciliation.ts";

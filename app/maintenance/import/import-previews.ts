@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Clock } from "../../core/clock.ts";
 import type { Platform } from "../../platform/platform.ts";
 import type { AppWindow } from "../../platform/windows.ts";
-import { resolvedPathsEqual } from "../../profile/resolved-paths.ts";
+import { resolvedPathsEqual } from "../../profile/recovery/resolved-paths.ts";
 import {
   type CandidateMetadataDeps,
   enrichLegacyImportCandidates,

@@ -4,8 +4,8 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { DesktopProfiles } from "../../core/profile-paths.ts";
 import { DesktopWriterAdmission } from "../../core/writer-admission.ts";
-import type { DesktopCredential } from "../../profile/desktop-credential.ts";
-import type { EngineRun } from "../../profile/engine.ts";
+import type { DesktopCredential } from "../../profile/credential/desktop-credential.ts";
+import type { EngineRun } from "../../profile/recovery/engine.ts";
 import { ImportReconciliation, type ImportReconciliationDeps } from "./import-reconciliation.ts";
 import { MigrationSetupRecords } from "./pending-setup-record.ts";
 

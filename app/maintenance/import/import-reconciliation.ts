@@ -2,12 +2,12 @@ import type { DesktopLog } from "../../core/desktop-log.ts";
 import { messageOf } from "../../core/message-of.ts";
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
 import type { DesktopWriterAdmission } from "../../core/writer-admission.ts";
-import type { CredentialStore, MigrationProviderPrefill } from "../../profile/credential-store.ts";
-import type { ImportedCredentialSave } from "../../profile/imported-credential.ts";
-import { providerDefaults } from "../../profile/provider-catalog.ts";
+import { providerDefaults } from "../../profile/catalogs/provider-catalog.ts";
+import type { CredentialStore, MigrationProviderPrefill } from "../../profile/credential/credential-store.ts";
+import type { SecretStorage } from "../../profile/credential/secret-storage.ts";
 import { readOptionalDesktopText } from "../../profile/read-optional-text.ts";
-import { resolvedPathsEqual } from "../../profile/resolved-paths.ts";
-import type { SecretStorage } from "../../profile/secret-storage.ts";
+import { resolvedPathsEqual } from "../../profile/recovery/resolved-paths.ts";
+import type { ImportedCredentialSave } from "../../profile/settings/imported-credential.ts";
 import type { LegacyImportCandidate, MigrationReport } from "./import-pages.ts";
 import { existingCredentialMatchesImportedReplay } from "./imported-replay.ts";
 import {

@@ -1,6 +1,6 @@
-import type { MigrationProviderPrefill } from "../../profile/credential-store.ts";
-import type { DesktopCredential } from "../../profile/desktop-credential.ts";
-import { normalizeProvider, providerDefaults } from "../../profile/provider-catalog.ts";
+import { normalizeProvider, providerDefaults } from "../../profile/catalogs/provider-catalog.ts";
+import type { MigrationProviderPrefill } from "../../profile/credential/credential-store.ts";
+import type { DesktopCredential } from "../../profile/credential/desktop-credential.ts";
 
 /**
  * Whether a credential is what this import has already been turned into, by a process that was killed before it could say

@@ -2,8 +2,8 @@ import { lstatSync, type Stats } from "node:fs";
 import { join, resolve } from "node:path";
 import { containsPath } from "../../core/contains-path.ts";
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
-import { directoryEntries } from "../../profile/metadata-files.ts";
-import { comparablePath } from "../../profile/resolved-paths.ts";
+import { directoryEntries } from "../../profile/recovery/metadata-files.ts";
+import { comparablePath } from "../../profile/recovery/resolved-paths.ts";
 import type { LegacyImportCandidate, MigrationSourceKind } from "./import-pages.ts";
 
 export const LEGACY_METADATA_MAX_CANDIDATES = 12;

@@ -1,6 +1,6 @@
 import { messageOf } from "../../core/message-of.ts";
 import type { DesktopProfilePaths } from "../../core/profile-paths.ts";
-import type { Engine } from "../../profile/engine.ts";
+import type { Engine } from "../../profile/recovery/engine.ts";
 
 /** In characters. A report names whatever an import moves. */
 const MIGRATE_OUTPUT_LIMIT = 32 * 1024 * 1024;

@@ -1,9 +1,9 @@
 /** Judges what the runtime reports of an import. No message of it echoes the report. */
 import { basename, dirname, join } from "node:path";
 import { recordOf } from "../../core/record.ts";
-import { isImportTransactionId } from "../../profile/desktop-credential.ts";
+import { isImportTransactionId } from "../../profile/credential/desktop-credential.ts";
 import { parseJson } from "../../profile/parse-json.ts";
-import { resolvedPathsEqual } from "../../profile/resolved-paths.ts";
+import { resolvedPathsEqual } from "../../profile/recovery/resolved-paths.ts";
 import {
   type MigrationReport,
   type MigrationReportItem,

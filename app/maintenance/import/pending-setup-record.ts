@@ -6,11 +6,11 @@ import type { DesktopProfiles } from "../../core/profile-paths.ts";
 import { recordOf } from "../../core/record.ts";
 import { DesktopStartupError } from "../../core/startup-error.ts";
 import type { PendingMigrationProviderSetup, PendingSetups } from "../../onboarding/pending-setup.ts";
-import type { MigrationProviderPrefill } from "../../profile/credential-store.ts";
-import { isImportTransactionId } from "../../profile/desktop-credential.ts";
+import type { MigrationProviderPrefill } from "../../profile/credential/credential-store.ts";
+import { isImportTransactionId } from "../../profile/credential/desktop-credential.ts";
 import { parseJson } from "../../profile/parse-json.ts";
 import { readOptionalDesktopText } from "../../profile/read-optional-text.ts";
-import { resolvedPathsEqual } from "../../profile/resolved-paths.ts";
+import { resolvedPathsEqual } from "../../profile/recovery/resolved-paths.ts";
 import { type MigrationSourceKind, migrationSourceKind } from "./import-pages.ts";
 
 /** An import of one source has never left more receipts. */

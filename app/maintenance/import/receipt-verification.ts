@@ -1,11 +1,11 @@
 /** Asks the runtime which imports have committed, and reads its answer. A receipt is the only proof of one. */
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
 import { recordOf } from "../../core/record.ts";
-import { isImportTransactionId } from "../../profile/desktop-credential.ts";
-import type { Engine } from "../../profile/engine.ts";
+import { isImportTransactionId } from "../../profile/credential/desktop-credential.ts";
 import { parseJson } from "../../profile/parse-json.ts";
-import { RECOVERY_COMMAND_TIMEOUT_MS } from "../../profile/recovery-runner.ts";
-import { resolvedPathsEqual } from "../../profile/resolved-paths.ts";
+import type { Engine } from "../../profile/recovery/engine.ts";
+import { RECOVERY_COMMAND_TIMEOUT_MS } from "../../profile/recovery/recovery-runner.ts";
+import { resolvedPathsEqual } from "../../profile/recovery/resolved-paths.ts";
 import type { MigrationReport, MigrationSourceKind } from "./import-pages.ts";
 import { runMigrateCli } from "./migrate-runner.ts";
 import { migrationReportValidationError, migrationTransactionIdFromReport } from "./migration-report.ts";

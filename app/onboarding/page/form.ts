@@ -1,5 +1,5 @@
-import { isKeyTooLong } from "../../profile/key-length.ts";
-import type { SearchProviderCatalogEntry } from "../../profile/search-provider-catalog.ts";
+import type { SearchProviderCatalogEntry } from "../../profile/catalogs/search-provider-catalog.ts";
+import { isKeyTooLong } from "../../profile/credential/key-length.ts";
 import type { OnboardingProvider } from "../onboarding-providers.ts";
 import type { OnboardingPayloadSnapshot } from "../onboarding-results.ts";
 import type { OnboardingPageData } from "../page-data.ts";

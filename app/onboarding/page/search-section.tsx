@@ -1,4 +1,4 @@
-import type { SearchProviderCatalogEntry } from "../../profile/search-provider-catalog.ts";
+import type { SearchProviderCatalogEntry } from "../../profile/catalogs/search-provider-catalog.ts";
 import { currentSearchProvider } from "./form.ts";
 import { CHEVRON, ErrorLine, Icon, Star } from "./parts.tsx";
 import type { SetupProps } from "./setup-page.tsx";

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { DESKTOP_LOCALE_LABELS, DESKTOP_LOCALES, DESKTOP_MESSAGES } from "../../core/languages.ts";
-import { SEARCH_PROVIDER_CATALOG } from "../../profile/search-provider-catalog.ts";
+import { SEARCH_PROVIDER_CATALOG } from "../../profile/catalogs/search-provider-catalog.ts";
 import { onboardingProviders } from "../onboarding-providers.ts";
 import type { OnboardingPageData } from "../page-data.ts";
 import { type AccountSnapshot, type AccountView, accountView } from "./account.ts";

@@ -1,5 +1,5 @@
 import type { DesktopLocaleId } from "../../core/languages.ts";
-import type { SearchProviderCatalogEntry } from "../../profile/search-provider-catalog.ts";
+import type { SearchProviderCatalogEntry } from "../../profile/catalogs/search-provider-catalog.ts";
 import {
   ONBOARDING_SCRIPT_MESSAGES,
   type ScriptMessageKey,

@@ -21,11 +21,11 @@ import { StartupStages } from "../../core/startup-stages.ts";
 import { DesktopWriterAdmission } from "../../core/writer-admission.ts";
 import { GatewayChildren } from "../../gateway/gateway-children.ts";
 import { GatewayConnection } from "../../gateway/gateway-connection.ts";
-import { GatewayReturn } from "../../gateway/gateway-return.ts";
-import { GatewayStop } from "../../gateway/gateway-stop.ts";
-import { desktopProfileFingerprint } from "../../gateway/ownership-record.ts";
-import { GatewayProcessCleanup } from "../../gateway/process-tree-cleanup.ts";
-import type { StartProcess } from "../../gateway/windows-process-tree.ts";
+import { desktopProfileFingerprint } from "../../gateway/ownership/ownership-record.ts";
+import { GatewayReturn } from "../../gateway/start/gateway-return.ts";
+import { GatewayStop } from "../../gateway/stop/gateway-stop.ts";
+import { GatewayProcessCleanup } from "../../gateway/stop/process-tree-cleanup.ts";
+import type { StartProcess } from "../../gateway/stop/windows-process-tree.ts";
 import { DesktopQuit } from "./desktop-quit.ts";
 import { DesktopQuitDialog } from "./quit-dialog.ts";
 

@@ -3,7 +3,7 @@ import type { DesktopExitPhase } from "../../core/exit-state.ts";
 import { messageOf } from "../../core/message-of.ts";
 import type { MessageKey } from "../../core/messages/en.ts";
 import { hasGatewayProcessExited } from "../../gateway/gateway-children.ts";
-import { OwnedGatewayQuit } from "../../gateway/owned-gateway-quit.ts";
+import { OwnedGatewayQuit } from "../../gateway/stop/owned-gateway-quit.ts";
 import type { Refusable } from "../../platform/events.ts";
 import type { AppWindow } from "../../platform/windows.ts";
 import type { DesktopQuitDeps } from "./quit-deps.ts";

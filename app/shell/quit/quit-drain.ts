@@ -1,8 +1,8 @@
 import type { ChildProcess } from "node:child_process";
 import type { LeavingRoom, LeavingTime } from "../../core/leaving.ts";
 import { messageOf } from "../../core/message-of.ts";
-import type { OwnedGatewayQuit } from "../../gateway/owned-gateway-quit.ts";
-import { DesktopQuitBudget } from "../../gateway/quit-budget.ts";
+import type { OwnedGatewayQuit } from "../../gateway/stop/owned-gateway-quit.ts";
+import { DesktopQuitBudget } from "../../gateway/stop/quit-budget.ts";
 import type { DesktopQuitDeps } from "./quit-deps.ts";
 
 export interface QuitDrainOutcome {

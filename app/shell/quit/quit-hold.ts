@@ -2,12 +2,12 @@ import type { ChildProcess } from "node:child_process";
 import type { DesktopExitPhase } from "../../core/exit-state.ts";
 import { messageOf } from "../../core/message-of.ts";
 import type { CloseToken } from "../../core/writer-admission.ts";
+import { hasGatewayProcessExited } from "../../gateway/gateway-children.ts";
 import {
   loadLaunchedGatewayRecord,
   readVerifiedDesktopGatewayActivity,
-} from "../../gateway/desktop-gateway-ownership.ts";
-import { hasGatewayProcessExited } from "../../gateway/gateway-children.ts";
-import { DesktopQuitConfirmation, type QuitActivityState } from "../../gateway/quit-budget.ts";
+} from "../../gateway/ownership/desktop-gateway-ownership.ts";
+import { DesktopQuitConfirmation, type QuitActivityState } from "../../gateway/stop/quit-budget.ts";
 import type { Refusable } from "../../platform/events.ts";
 import type { AppWindow } from "../../platform/windows.ts";
 import type { DesktopQuitDeps } from "./quit-deps.ts";

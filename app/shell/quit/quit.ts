@@ -4,13 +4,13 @@ import type { Ground } from "../../core/ground.ts";
 import type { GatewaySupervision } from "../../gateway/gateway-supervision.ts";
 import type { Platform } from "../../platform/platform.ts";
 import type { Display } from "../display.ts";
-import { MainWindowClose } from "../main-window-close.ts";
 import type { ShellTelemetry } from "../shell-telemetry.ts";
-import { WindowsSessionEnd } from "../windows-session-end.ts";
-import { WindowsTray } from "../windows-tray.ts";
 import { DesktopQuit } from "./desktop-quit.ts";
+import { MainWindowClose } from "./main-window-close.ts";
 import type { DesktopQuitDeps } from "./quit-deps.ts";
 import { DesktopQuitDialog } from "./quit-dialog.ts";
+import { WindowsSessionEnd } from "./windows-session-end.ts";
+import { WindowsTray } from "./windows-tray.ts";
 
 export interface QuitRooms
   extends Omit<Display, "handlers">,

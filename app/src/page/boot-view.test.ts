@@ -1,7 +1,10 @@
 import { describe, expect, it } from "vitest";
 import type { DesktopBootError, DesktopBootPhase } from "../../core/boot-state.ts";
 import { initialGatewayState } from "../../gateway/gateway-state.ts";
-import { type RecoveryProtocolResult, recoveryFailureResult } from "../../profile/recovery-protocol.ts";
+import {
+  type RecoveryProtocolResult,
+  recoveryFailureResult,
+} from "../../profile/recovery/recovery-protocol.ts";
 import { textsFor } from "./boot-texts.ts";
 import { bootView } from "./boot-view.ts";
 

@@ -1,6 +1,6 @@
 import type { DesktopBootState } from "../../bridge/operations.ts";
 import type { DesktopBootPhase, StartupFailureCode } from "../../core/boot-state.ts";
-import type { RecoveryProtocolResult } from "../../profile/recovery-protocol.ts";
+import type { RecoveryProtocolResult } from "../../profile/recovery/recovery-protocol.ts";
 import type { TextKey } from "./boot-texts.ts";
 
 export type ActionName =

@@ -1,5 +1,5 @@
 import { recordOf } from "../../core/record.ts";
-import type { AnnotationSelection } from "../surface-events.ts";
+import type { AnnotationSelection } from "../surface/surface-events.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { activeAnnotationOverlayBinding } from "./annotation-editor-view.ts";
 import {

@@ -5,8 +5,8 @@
 import { messageOf } from "../../core/message-of.ts";
 import type { Plain } from "../../platform/events.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
-import type { AnnotationFallbackReason, NativeWorkbenchResult } from "../surface-events.ts";
-import { setPhysicalVisibility, setSurfaceVisibility } from "../surface-placement.ts";
+import type { AnnotationFallbackReason, NativeWorkbenchResult } from "../surface/surface-events.ts";
+import { setPhysicalVisibility, setSurfaceVisibility } from "../surface/surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { auditAnnotationPicker } from "./annotation-audit.ts";
 import type { NativeWorkbenchAnnotationCandidate } from "./annotation-candidate.ts";

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
 import { recordOf } from "../../core/record.ts";
-import { browserRoot } from "../browser-anchors.ts";
-import { browserRecord, getBrowserTarget } from "../browser-targets.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
+import { browserRoot } from "../surface/browser-anchors.ts";
+import { browserRecord, getBrowserTarget } from "../surface/browser-targets.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { FIND_ONLY_MATCH, NATIVE_WORKBENCH_ANNOTATION_SCROLL_FUNCTION } from "./annotation-page-scripts.ts";
 import { isActiveAnnotationRecord } from "./annotation-picker.ts";

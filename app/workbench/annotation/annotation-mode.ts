@@ -1,6 +1,6 @@
 /** Switching the element picker on and off for the Control UI. */
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
-import type { ArtifactAnnotationCapabilities, NativeWorkbenchResult } from "../surface-events.ts";
+import type { ArtifactAnnotationCapabilities, NativeWorkbenchResult } from "../surface/surface-events.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { activeAnnotationOverlayBinding, annotationOverlayForOwner } from "./annotation-editor-view.ts";
 import {

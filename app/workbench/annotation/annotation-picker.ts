@@ -1,7 +1,7 @@
 import { messageOf } from "../../core/message-of.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
-import type { NativeWorkbenchResult } from "../surface-events.ts";
-import { ownerCanShowSurfaces } from "../surface-placement.ts";
+import type { NativeWorkbenchResult } from "../surface/surface-events.ts";
+import { ownerCanShowSurfaces } from "../surface/surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { auditAnnotationPicker, boundedAnnotationCdpError } from "./annotation-audit.ts";
 import {

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { messageOf } from "../../core/message-of.ts";
 import { recordOf } from "../../core/record.ts";
-import { openIsolatedWorld } from "../isolated-world.ts";
+import { openIsolatedWorld } from "../surface/isolated-world.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { auditAnnotationPicker } from "./annotation-audit.ts";
 import { NativeWorkbenchAnnotationCandidate } from "./annotation-candidate.ts";

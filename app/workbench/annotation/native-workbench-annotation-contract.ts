@@ -5,6 +5,7 @@
  */
 import { recordOf } from "../../core/record.ts";
 import { parseNativeWorkbenchSurfaceId } from "../native-workbench-surface-contract.ts";
+import type { SurfaceRect } from "../surface/surface-geometry.ts";
 
 /** On which the editor's page gets each new note, with a port of its own. */
 export const OVERLAY_CHANNEL = "pellowmarsh:workbench-annotation-overlay:init";
@@ -93,16 +94,9 @@ export type NativeWorkbenchAnnotationOverlayMessage =
       readonly body: string;
     };
 
-export interface AnnotationRect {
-  readonly x: number;
-  readonly y: number;
-  readonly width: number;
-  readonly height: number;
-}
-
 /** Where the element is, in CSS pixels of its page. */
 export interface NativeWorkbenchAnnotationGeometry {
-  readonly rect: AnnotationRect;
+  readonly rect: SurfaceRect;
   readonly viewportWidth: number;
   readonly viewportHeight: number;
 }

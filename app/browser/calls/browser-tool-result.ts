@@ -1,0 +1,56 @@
+import { recordOf } from "../../core/record.ts";
+
+/** The answer of a tool as the protocol wants it: pictures and files stand beside the text that the model reads. */
+export interface BrowserToolResult {
+  readonly content: readonly object[];
+  readonly structuredContent: Readonly<Record<string, unknown>>;
+  readonly isError: boolean;
+  readonly _meta?: object;
+}
+
+export function browserToolResult(
+  result: Readonly<Record<string, unknown>>,
+  isError: boolean,
+): BrowserToolResult {
+  const { dataBase64, pdfExport, ...structuredContent } = result;
+  const content: object[] = [{ type: "text", text: JSON.stringify(structuredContent) }];
+  if (typeof dataBase64 === "string") {
+    const observation = observedIn(structuredContent);
+    content.push({
+      type: "image",
+      mimeType: "image/png",
+      data: dataBase64,
+      ...(observation && { _meta: { "pellowmarsh/browserObservation": observation } }),
+    });
+  }
+  return {
+    content,
+    structuredContent,
+    isError,
+    ...(pdfExport !== undefined && { _meta: { "pellowmarsh/pdfExport": pdfExport } }),
+  };
+}
+
+/** What the picture belongs to, when it is part of an observation. */
+function observedIn({ observation, targetRef }: Readonly<Record<string, unknown>>): object | null {
+  const { image, observationId } = recordOf(observation) ?? {};
+  const imageId = recordOf(image)?.imageId;
+  const isWhole = [targetRef, observationId, imageId].every((part) => typeof part === "string");
+  return isWhole ? { targetRef, observationId, imageId } : null;
+}
+
+/** The size of the pictures, which is nearly all that an answer takes up. */
+export function imageSizeOf({ content }: BrowserToolResult): number {
+  return content.reduce((sum, item) => sum + ("data" in item ? String(item.data).length : 0), 0);
+}
+
+/** The same answer once its picture is no longer kept: it then says itself that there is none. */
+export function withoutImage({ isError, structuredContent }: BrowserToolResult): BrowserToolResult {
+  const observation = recordOf(structuredContent.observation);
+  if (!observation) return browserToolResult(structuredContent, isError);
+  const { image: _image, ...rest } = observation;
+  return browserToolResult(
+    { ...structuredContent, observation: { ...rest, imageStatus: "unavailable" } },
+    isError,
+  );
+}

@@ -1,0 +1,418 @@
+import { setTimeout as wait } from "node:timers/promises";
+import { decode } from "fast-png";
+import { type ConnectOverCDPTransport, chromium } from "playwright-core";
+import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
+import { AgentBrowser, type AgentTab } from "../testing.ts";
+import { ACTION_TIMEOUT_MS } from "./driver-connection.ts";
+import { RendererTransport } from "./renderer-transport.ts";
+
+// A whole browser works here, perhaps beside many others.
+vi.setConfig({ testTimeout: 60_000 });
+
+let browser: AgentBrowser;
+beforeAll(async () => {
+  browser = await AgentBrowser.start();
+}, 60_000);
+afterEach(() => browser?.closeTabs());
+afterAll(() => browser?.end());
+
+async function until(isTrue: () => unknown): Promise<void> {
+  for (let tries = 0; !(await isTrue()); tries++) {
+    if (tries > 500) throw new Error("It never came true.");
+    await wait(20);
+  }
+}
+
+describe("an observation", () => {
+  it("holds what the page shows, but no password in any form", async () => {
+    const secret = `hunter2 "x"`;
+    const tab = await browser.open(`
+      <h1>Orders</h1>
+      <form>
+        <label>Name <input value="Ann"></label>
+        <label id="pass">Password <input id="field" type="password"></label>
+        <input type="password" role="combobox" aria-label="Again">
+        <input aria-label="Code" style="-webkit-text-security: disc" value="hunter2">
+        <button aria-labelledby="pass field">Show</button>
+        <select aria-label="Colour"><option>Red<option selected>Blue</select>
+      </form>
+      <table><tr><td>Lamp<td><td><button>Delete</button></table>
+      <p>Read the <a href="/terms">terms</a>,  please.</p><ul><li><a href="#top">Top</a><li>End</ul>`);
+    await tab.evaluate(
+      `document.querySelectorAll("[type=password]").forEach((field) => { field.value = ${JSON.stringify(secret)} })`,
+    );
+    const { refs, result, text } = await tab.look();
+    expect(text.replace(/ e-[0-9a-f]{4}\b/g, "").split("\n")).toEqual([
+      "heading 1: Orders",
+      'textbox "Name": Ann',
+      'textbox "Password": (hidden)',
+      'combobox "Again": (hidden)',
+      'textbox "Code": (hidden)',
+      'button "Password": Show',
+      'combobox "Colour": Blue (of Red, Blue)',
+      "table: row: Lamp |  | button: Delete",
+      "Read the [link: terms </terms>], please.",
+      "- link: Top <#top>",
+      "- End",
+    ]);
+    expect(refs.slice(0, 2)).toMatchObject([
+      { name: "Name", role: "textbox", editable: true, value: "Ann" },
+      { name: "Password", role: "textbox", readable: false },
+    ]);
+    expect(JSON.stringify({ text, refs })).not.toContain("hunter2");
+    expect(result.observation).toMatchObject({
+      consistency: "consistent",
+      imageStatus: "available",
+      image: { width: 800, height: 600, viewportWidth: 800, viewportHeight: 600 },
+    });
+    for (const name of ["Password", "Code"]) {
+      const ref = refs.find((element) => element.name === name)?.ref ?? "";
+      await expect(tab.driver.readText({ ref }, tab.run())).rejects.toMatchObject({
+        code: "TEXT_UNAVAILABLE",
+      });
+    }
+  });
+
+  it.each([
+    ["a drawing", `<svg xmlns="http://www.w3.org/2000/svg"><text y="20">Sales</text></svg>`, "Sales"],
+    ["a set of frames", `<frameset cols="*"><frame name="left" title="Left" src="/none"></frameset>`, "Left"],
+  ])("succeeds for %s", async (_, document, text) => {
+    const tab = await browser.open(document);
+    expect((await tab.look()).text).toContain(text);
+  });
+
+  it("gives the elements of an open dialog and of shadow trees, and every frame's", async () => {
+    const tab = await browser.open(`
+      <iframe srcdoc="<button>Inside</button>"></iframe><div id="host"></div><button>Outside</button>
+      <script>host.attachShadow({ mode: "open" }).innerHTML = "<button>Shadow</button>"</script>
+      <dialog><button>Agree</button></dialog>`);
+    const names = async () => (await tab.look("dom")).refs.map(({ name }) => name);
+    expect(await names()).toEqual(expect.arrayContaining(["Inside", "Shadow", "Outside"]));
+    await tab.evaluate("document.querySelector('dialog').showModal()");
+    const seen = await tab.look("dom");
+    expect(seen.refs.map(({ name }) => name)).toEqual(["Agree", "Inside"]);
+    expect(seen.text).toMatch(/^\[Active modal\]\ndialog: button e-\w+ \[focused\]: Agree/);
+  });
+
+  it("names all that can be clicked, tells equals apart, and begins with what is in view", async () => {
+    const tab = await browser.open(`
+      <table><tr><th onclick="1">Who<th></tr>
+        <tr><td>Ann<td><button>Delete</button></tr><tr><td>Bert<td><button>Delete</button></tr></table>
+      <ul><li tabindex="0">Line</li><li style="cursor: pointer"><i>Hand</i></li></ul>
+      <host-button>Slotted</host-button>
+      <script>customElements.define("host-button", class extends HTMLElement {
+        constructor() { super().attachShadow({ mode: "open" }).innerHTML = "<button><b><slot></slot></b></button>"; }
+      })</script>`);
+    const { refs, text } = await tab.look("dom");
+    const names = refs.map(({ name }) => name);
+    expect(names.slice(0, 6)).toEqual(["Delete", "Delete", "Slotted", "Who", "Line", "Hand"]);
+    expect(text).toContain(`row: Bert | button ${refs[1]?.ref.slice(0, 6)}: Delete`);
+
+    await tab.evaluate(`document.body.innerHTML =
+      '<a href="#">Link</a> '.repeat(200) + '<p style="height: 9000px"></p><button>Last</button>'; scrollTo(0, 9999)`);
+    expect((await tab.look("dom")).refs[0]).toMatchObject({ name: "Last" });
+  });
+
+  it("keeps references and image back from a page that does not stand still", async () => {
+    const tab = await browser.open(
+      `<p id="p"></p><script>setInterval(() => { p.textContent += "x" }, 1)</script>`,
+    );
+    const { observation } = (await tab.look()).result;
+    expect(observation).toMatchObject({ consistency: "changed", refs: [], imageStatus: "unavailable" });
+  });
+
+  it("works in a tab that nobody sees, and leaves it asleep with its lists open", async () => {
+    const tab = await browser.open(
+      `<input aria-label="City" onclick="cities.hidden = false" onblur="cities.hidden = true">
+       <button id="cities" hidden onmousedown="event.preventDefault()" onclick="this.textContent = 'Done'">Bonn</button>`,
+      { isVisible: false },
+    );
+    expect(tab.view.page.throttlesInBackground).toBe(true);
+    const seen = await tab.look();
+    expect(seen.result.observation.imageStatus).toBe("available");
+    await tab.act({ action: "click", ref: seen.ref("City") });
+    await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Bonn") });
+    expect((await tab.look("dom")).text).toContain("Done");
+    expect(tab.view.page.throttlesInBackground).toBe(true);
+  });
+});
+
+describe("an action", () => {
+  it("fills two fields and sends the form in one call", async () => {
+    const tab = await browser.open(`
+      <form onsubmit="event.preventDefault(); out.textContent = a.value + b.value">
+        <input id="a" aria-label="First"><input id="b" aria-label="Second"><button>Send</button>
+      </form><output id="out"></output>`);
+    const seen = await tab.look("dom");
+    const actions = [
+      { action: "fill", ref: seen.ref("First"), text: "one " },
+      { action: "fill", ref: seen.ref("Second"), text: "two" },
+      { action: "click", ref: seen.ref("Send") },
+    ] as const;
+    const request = { operation: "batch", sessionKey: "chat", targetRef: "page", actions } as const;
+    const { execution, observation } = await tab.driver.batch(request, tab.run());
+    expect(execution).toMatchObject({
+      state: "completed",
+      actions: actions.map(() => ({ performed: true })),
+    });
+    expect(observation).toMatchObject({ text: expect.stringContaining("one two") });
+    await expect(tab.act({ action: "click", ref: seen.ref("Send") })).rejects.toMatchObject({
+      code: "STALE_ELEMENT",
+    });
+  });
+
+  it("answers at once when it opens a dialog, and ends with the answer", async () => {
+    const tab = await browser.open(`<button onclick="this.textContent = confirm('Sure?')">Ask</button>`);
+    const result = await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Ask") });
+    const [dialog] = result.browserState.dialogs.pending;
+    expect(dialog).toMatchObject({ type: "confirm", message: "Sure?" });
+    expect(result).toMatchObject({
+      performed: false,
+      execution: { state: "blocked", blockerId: dialog?.id },
+    });
+    let isIdle = false;
+    const idle = tab.driver.waitForIdle().then(() => {
+      isIdle = true;
+    });
+    expect((await tab.driver.observe(tab.run())).observation).toMatchObject({ consistency: "blocked" });
+    expect(isIdle).toBe(false);
+    await answer(tab, dialog?.id, true);
+    await idle;
+    expect(browser.questions).toEqual([]);
+    expect((await tab.look("dom")).text).toContain("true");
+  });
+
+  it("types any character, and holds no key after a shortcut that went wrong", async () => {
+    const tab = await browser.open(`<textarea aria-label="Note"></textarea>
+      <script>onkeydown = ({ key, ctrlKey, repeat }) => {
+        if (repeat) document.title = "held";
+        if (ctrlKey && key === "b") confirm("Bold?");
+      }</script>`);
+    const ref = (await tab.look("dom")).ref("Note");
+    const press = (key: string) => tab.act({ action: "press", ref, key });
+    await expect(press("Control+Nothing")).rejects.toMatchObject({
+      code: "INVALID_REQUEST",
+      details: { outcome: "not_started" },
+    });
+    for (const key of [".", "é", "😀", "a"]) await press(key);
+    const { browserState } = await press("Control+b");
+    await answer(tab, browserState.dialogs.pending[0]?.id);
+    await tab.driver.waitForIdle();
+    await press("b");
+    expect(await tab.evaluate("document.querySelector('textarea').value")).toBe(".é😀ab");
+    expect(await tab.evaluate("document.title")).not.toBe("held");
+  });
+
+  it("leaves a dialog that can still be answered when its request ends", async () => {
+    const tab = await browser.open(`<button onclick="this.textContent = prompt('Name?')">Ask</button>`);
+    const ending = new AbortController();
+    const ref = (await tab.look("dom")).ref("Ask");
+    const request = {
+      operation: "act",
+      sessionKey: "chat",
+      targetRef: "page",
+      action: "click",
+      ref,
+    } as const;
+    const { browserState } = await tab.driver.act(request, tab.run(ending.signal));
+    ending.abort();
+    await tab.driver.waitForIdle();
+    const { pendingDialog } = tab.driver;
+    expect(pendingDialog?.id).toBe(browserState.dialogs.pending[0]?.id);
+    await answer(tab, pendingDialog?.id, true, "Ann");
+    expect((await tab.look("dom")).text).toContain("Ann");
+  });
+
+  function answer(tab: AgentTab, dialogId = "", accept = true, promptText?: string) {
+    const request = { operation: "dialog", sessionKey: "chat", targetRef: "page", dialogId, accept } as const;
+    return tab.driver.handleDialog({ ...request, ...(promptText && { promptText }) }, tab.run());
+  }
+
+  it("lets go of the button when it is cancelled in the middle of a press", async () => {
+    const tab = await browser.open(`<button>Hold</button><script>
+      events = [];
+      for (const type of ["mousedown", "mouseup"]) addEventListener(type, () => events.push(type));
+    </script>`);
+    const ref = (await tab.look("dom")).ref("Hold");
+    const ending = new AbortController();
+    const hold = { action: "hold", ref, durationMs: 10_000 } as const;
+    const request = { operation: "act", sessionKey: "chat", targetRef: "page", ...hold } as const;
+    const holding = tab.driver.act(request, tab.run(ending.signal));
+    await until(async () => (await tab.evaluate("events.length")) === 1);
+    ending.abort();
+    await expect(holding).rejects.toMatchObject({ code: "TIMEOUT" });
+    await until(async () => (await tab.evaluate("events.join()")) === "mousedown,mouseup");
+    expect((await tab.look("dom")).text).toContain("Hold");
+  });
+
+  it("drops what it drags, without a release on top", async () => {
+    const tab = await browser.open(`
+      <div id="a" draggable="true">Card</div><br><div id="b" style="height: 100px">Stack</div><script>
+      events = [];
+      b.ondragover = (event) => event.preventDefault();
+      for (const type of ["drop", "mouseup"]) b.addEventListener(type, (event) => {
+        event.preventDefault();
+        events.push(type);
+      });
+    </script>`);
+    const seen = await tab.look("dom");
+    const cancel = vi.spyOn(tab.driver.pointer, "update");
+    await tab.act({ action: "drag", ref: seen.ref("Card"), endRef: seen.ref("Stack") });
+    await wait(100);
+    expect(await tab.evaluate("events.join()")).toBe("drop");
+    expect(cancel.mock.calls.map(([{ action }]) => action)).not.toContain("cancel");
+  });
+
+  it("gives the page a file when it asks, and keeps other actions waiting until then", async () => {
+    const tab = await browser.open(`
+      <input type="file" id="file" hidden onchange="out.textContent = file.files[0].name">
+      <button onclick="file.click()">Attach</button><output id="out"></output>`);
+    const seen = await tab.look("dom");
+    const { browserState } = await tab.act({ action: "click", ref: seen.ref("Attach") });
+    const [chooser] = browserState.fileChoosers.pending;
+    expect(chooser).toMatchObject({ multiple: false });
+    await expect(tab.act({ action: "click", ref: seen.ref("Attach") })).rejects.toMatchObject({
+      code: "FILE_CHOOSER_PENDING",
+    });
+    const uploadFile = { fileId: "f", name: "a.txt", mimeType: "text/plain", dataBase64: "aGk=" };
+    const upload = { action: "upload", fileId: "f", chooserId: chooser?.chooserId };
+    expect(await tab.act({ ...upload, uploadFile })).toMatchObject({ uploaded: { byteLength: 2 } });
+    expect((await tab.look("dom")).text).toContain("a.txt");
+  });
+
+  it("tells whether the wheel has moved anything", async () => {
+    // The field's name hides the way up from the form.
+    const tab = await browser.open(`<form style="height: 1000px"><input name="parentElement">Long</form>`);
+    const scroll = async (direction: string) => {
+      const { execution } = await tab.act({ action: "scroll", direction, amount: 5000 });
+      return execution && "scroll" in execution ? execution.scroll : null;
+    };
+    expect(await scroll("down")).toMatchObject({ changed: true, after: [{ atBoundary: true }] });
+    expect(await scroll("down")).toMatchObject({ changed: false });
+  });
+});
+
+it("shows its cursor above an open dialog, but in no screenshot and in nobody's way", async () => {
+  const tab = await browser.open(`<dialog><button>Agree</button></dialog>
+    <script>document.querySelector("dialog").showModal()</script>`);
+  /** In the colour that only the cursor has. */
+  const cursorPixels = (png: Uint8Array) => {
+    const { channels, data } = decode(png);
+    let count = 0;
+    for (let at = 0; at < data.length; at += channels) {
+      if (data[at] === 0xdb && data[at + 1] === 0x71 && data[at + 2] === 0x52) count++;
+    }
+    return count;
+  };
+  await tab.act({ action: "hover", ref: (await tab.look("dom")).ref("Agree") });
+  expect(cursorPixels((await tab.view.page.capture()).png)).toBeGreaterThan(50);
+  const { x, y } = tab.driver.pointer.currentPosition() ?? {};
+  expect(await tab.evaluate(`document.elementFromPoint(${x}, ${y}).textContent`)).toBe("Agree");
+  const { dataBase64, observation } = (await tab.look()).result;
+  expect(cursorPixels(Buffer.from(dataBase64 ?? "", "base64"))).toBe(0);
+  expect(observation.consistency).toBe("consistent");
+});
+
+it("waits no longer for a page that hangs than its request allows", async () => {
+  const tab = await browser.open("Page");
+  await tab.look("dom");
+  await tab.evaluate("void setTimeout(() => { for (;;); })");
+  const startedAt = performance.now();
+  const look = tab.driver.observe(tab.run(AbortSignal.timeout(500)));
+  await expect(look).rejects.toMatchObject({ code: "TIMEOUT" });
+  await tab.driver.waitForIdle();
+  // After that a command gives up by itself.
+  expect(performance.now() - startedAt).toBeLessThan(ACTION_TIMEOUT_MS);
+});
+
+it("comes back to a page that has crashed and was loaded again", async () => {
+  const tab = await browser.open(`<button>Go</button>`);
+  await tab.look("dom");
+  const { page } = tab.view;
+  const gone = new Promise((resolve) => page.rendererGone.listen(resolve));
+  page.devTools.send("Page.crash").catch(() => {});
+  await gone;
+  await page.reload();
+  await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Go") });
+});
+
+it("gives the automation client all that it asks for, and nothing beyond the page", async () => {
+  const { view } = await browser.open(`<iframe srcdoc="<button>Inside</button>"></iframe><input type="file">
+    <p hidden>Hidden</p><u style="position: fixed; bottom: 0">Under</u>
+    <i style="position: fixed; inset: 50% 0 0">Cover</i>`);
+  const transport = new RendererTransport(view.page);
+  await transport.initialize();
+  const refused: unknown[] = [];
+  const client: ConnectOverCDPTransport = {
+    send: (message) => transport.send(message),
+    close: () => transport.close(),
+  };
+  transport.onclose = (reason) => client.onclose?.(reason);
+  transport.onmessage = (message) => {
+    if ("error" in message) refused.push(message.error);
+    client.onmessage?.(message);
+  };
+  const connection = await chromium.connectOverCDP(client, { noDefaults: true });
+  const pages = connection.contexts().flatMap((context) => context.pages());
+  expect(pages).toHaveLength(1);
+  const [page] = pages;
+  await page?.screenshot({ scale: "css", caret: "initial" });
+  const chosen = page?.waitForEvent("filechooser");
+  await page?.click("input");
+  await (await chosen)?.setFiles({ name: "a", mimeType: "text/plain", buffer: Buffer.from("a") });
+  await page?.frames()[1]?.click("button");
+  await page?.keyboard.press("Tab");
+  expect(refused).toEqual([]);
+  // By these words the driver knows what stood in the way.
+  await expect(page?.click("p", { timeout: 1000 })).rejects.toThrow("not visible");
+  await expect(page?.click("u", { timeout: 1000 })).rejects.toThrow("intercepts pointer events");
+  await connection.close();
+  await transport.waitForClose();
+  expect(view.page.devTools.isAttached).toBe(true);
+});
+
+describe("a point in a screenshot", () => {
+  async function aim(tab: AgentTab, x: number, y: number) {
+    const { observation } = (await tab.look()).result;
+    if (!("image" in observation) || !observation.image) throw new Error("There is no screenshot.");
+    const { image, observationId } = observation;
+    return { x, y, observationId, imageId: image.imageId };
+  }
+
+  it("is clicked where it was seen", async () => {
+    const tab = await browser.open(
+      `<script>onclick = (event) => { document.title = [event.clientX, event.clientY] }</script>Page`,
+    );
+    const target = await aim(tab, 200, 150);
+    await tab.act({ action: "click", ...target });
+    expect(await tab.evaluate("document.title")).toBe("200,150");
+    await expect(tab.act({ action: "click", ...target })).rejects.toMatchObject({
+      details: { observationReason: "observation_missing" },
+    });
+  });
+
+  it("is refused when a pixel has changed there, and not elsewhere", async () => {
+    const tab = await browser.open(`<style>i { position: absolute; width: 1px; height: 1px }</style><i></i>`);
+    const move = (x: number) =>
+      tab.evaluate(`document.querySelector("i").style = "background: red; left: ${x}px; top: 99px"`);
+    const target = await aim(tab, 100, 100);
+    await move(300);
+    await tab.act({ action: "hover", ...target });
+    const second = await aim(tab, 100, 100);
+    await move(110);
+    await expect(tab.act({ action: "click", ...second })).rejects.toMatchObject({
+      code: "STALE_OBSERVATION",
+      details: { observationReason: "target_pixels_changed", outcome: "not_started" },
+    });
+  });
+
+  it("is refused once when the page answers to the mouse, and clicked after the next look", async () => {
+    const tab = await browser.open(`
+      <style>button:hover { background: yellow }</style>
+      <button style="position: absolute; left: 80px; top: 80px" onclick="document.title = 'Done'">Go</button>`);
+    const first = await aim(tab, 95, 90);
+    await expect(tab.act({ action: "click", ...first })).rejects.toMatchObject({ code: "STALE_OBSERVATION" });
+    await tab.act({ action: "click", ...(await aim(tab, 95, 90)) });
+    expect(await tab.evaluate("document.title")).toBe("Done");
+  });
+});

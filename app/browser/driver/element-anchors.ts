@@ -1,0 +1,26 @@
+import type { ElementHandle } from "playwright-core";
+import { DesktopBrowserError } from "../desktop-browser-error.ts";
+import type { BrowserPageDriver } from "./browser-page-driver.ts";
+
+/** The element of a reference, as long as it is in its document. Whoever asks lets the handle go. */
+export async function requireAnchor(
+  { anchors }: BrowserPageDriver,
+  ref: string,
+  generation: number,
+): Promise<ElementHandle> {
+  const anchor = anchors.get(ref);
+  if (anchor?.generation === generation) {
+    // biome-ignore lint/suspicious/noExplicitAny: a list of the page's elements.
+    const find = (elements: any, index: number) => (elements[index].isConnected ? elements[index] : null);
+    const found = await anchor.elements.evaluateHandle(find, anchor.index).catch(() => null);
+    const element = found?.asElement();
+    if (element) return element as ElementHandle;
+  }
+  const details = { outcome: "not_started", retryable: false, recovery: "observe" } as const;
+  const message = "The element reference expired. Request a new snapshot.";
+  throw new DesktopBrowserError("STALE_ELEMENT", message, 409, details);
+}
+
+export function release(...handles: readonly (ElementHandle | null | undefined)[]): void {
+  for (const handle of handles) handle?.dispose().catch(() => {});
+}

@@ -1,0 +1,271 @@
+import { randomUUID } from "node:crypto";
+import type { Page as ClientPage, Frame, JSHandle } from "playwright-core";
+import { inTime } from "../../core/clock.ts";
+import type { BrowserObservationMode } from "../browser-request.ts";
+import { DesktopBrowserError } from "../desktop-browser-error.ts";
+import { elementWords, type FrameLook, lookAtFrame, outlineDocument } from "../in-page.js";
+import type { BrowserPageDriver } from "./browser-page-driver.ts";
+import { ACTION_TIMEOUT_MS } from "./driver-connection.ts";
+import type {
+  BrowserElementRef,
+  BrowserObservationResult,
+  BrowserRun,
+  BrowserScreenshot,
+  BrowserSnapshot,
+} from "./page-driver.ts";
+import { captureScreenshot, sameViewport, viewportOf } from "./page-look.ts";
+import { callInPage } from "./page-script.ts";
+import { unlessBlocked } from "./unless-blocked.ts";
+
+/** What the agent decides from: the page's text, the elements that it may name, and a picture, all of one moment. */
+
+const MAX_REFS = 160;
+const MAX_SNAPSHOT_NODES = 12_000;
+const MAX_SNAPSHOT_SHADOW_ROOTS = 128;
+const MAX_FRAMES = 16;
+const MAX_TEXT_LENGTH = 24_000;
+/** For a frame that is not the main one. */
+const FRAME_TIMEOUT_MS = 1500;
+
+/** The outline names references by so much of their beginning. */
+const MARK_LENGTH = 6;
+
+export async function observe(
+  driver: BrowserPageDriver,
+  run: BrowserRun,
+  mode: BrowserObservationMode = "auto",
+): Promise<BrowserObservationResult> {
+  run.assertCurrent();
+  if (run.signal.aborted) throw new DesktopBrowserError("TIMEOUT", "The observation was cancelled.");
+  const blocked = () => blockedObservation(driver);
+  if (driver.pendingDialog) return blocked();
+  const interruption = "A dialog interrupted observation.";
+  return unlessBlocked(driver, run, interruption, blocked, (guarded) => look(driver, guarded, mode));
+}
+
+function blockedObservation({
+  browserState,
+  clock,
+  documentEpoch,
+}: BrowserPageDriver): BrowserObservationResult {
+  return {
+    observation: {
+      observationId: `observation-${randomUUID()}`,
+      documentEpoch,
+      capturedAt: new Date(clock.wall()).toISOString(),
+      consistency: "blocked",
+      text: "",
+      refs: [],
+      imageStatus: "unavailable",
+      browserState,
+    },
+  };
+}
+
+function look(
+  driver: BrowserPageDriver,
+  run: BrowserRun,
+  mode: BrowserObservationMode,
+): Promise<BrowserObservationResult> {
+  return driver.run(run, async (page) => {
+    const { documentEpoch } = driver;
+    const before = await viewportOf(driver);
+    // By now the shell has heard of whatever the last action has changed.
+    const generation = run.presentGeneration();
+    // Both are of the same moment, as far as the page stands still between the two looks at its viewport.
+    const snapshot = takeSnapshot(driver, generation);
+    const { invalidationEpoch } = driver;
+    const picture = mode === "dom" ? null : await takePicture(driver, page, run, snapshot);
+    const { refs, text, truncated } = await snapshot;
+    const viewport = await viewportOf(driver);
+    run.assertCurrent();
+    const isConsistent =
+      driver.documentEpoch === documentEpoch &&
+      // A reference that has ended meanwhile would only mislead.
+      driver.invalidationEpoch === invalidationEpoch &&
+      run.presentGeneration() === generation &&
+      sameViewport(before, viewport);
+    const observationId = `observation-${randomUUID()}`;
+    const image = isConsistent && picture && "dataBase64" in picture ? picture : null;
+    const imageId = `image-${randomUUID()}`;
+    driver.latestVisual = image && {
+      observationId,
+      imageId,
+      documentEpoch,
+      generation,
+      viewport,
+      imageWidth: image.width,
+      imageHeight: image.height,
+      dataBase64: image.dataBase64,
+    };
+    return {
+      observation: {
+        observationId,
+        documentEpoch,
+        capturedAt: new Date(driver.clock.wall()).toISOString(),
+        consistency: isConsistent ? "consistent" : "changed",
+        consistencyScope: "main-document-and-viewport",
+        text,
+        refs: isConsistent ? refs : [],
+        truncated,
+        viewport,
+        browserState: driver.browserState,
+        imageStatus: image ? "available" : mode === "dom" ? "omitted" : "unavailable",
+        ...(picture && "imageError" in picture && picture),
+        ...(image && {
+          image: {
+            imageId,
+            width: image.width,
+            height: image.height,
+            viewportWidth: viewport.width,
+            viewportHeight: viewport.height,
+            coordinateSpace: "image-pixels",
+            mimeType: "image/png",
+          },
+        }),
+      },
+      ...(image && { dataBase64: image.dataBase64 }),
+    };
+  });
+}
+
+/** Or why there is none. The page's text is worth having without. */
+async function takePicture(
+  driver: BrowserPageDriver,
+  page: ClientPage,
+  run: BrowserRun,
+  snapshot: Promise<unknown>,
+): Promise<BrowserScreenshot | { readonly imageError: string }> {
+  const [taken] = await Promise.allSettled([captureScreenshot(driver, page), snapshot]);
+  if (taken.status === "fulfilled") return taken.value;
+  run.assertCurrent();
+  if (run.signal.aborted) throw taken.reason;
+  // The client's own failures have no code.
+  return {
+    imageError: taken.reason instanceof DesktopBrowserError ? taken.reason.code : "ACTION_UNAVAILABLE",
+  };
+}
+
+interface SeenFrame {
+  readonly frame: Frame;
+  /** For its elements, in their order. */
+  readonly refs: readonly string[];
+  readonly look: FrameLook;
+  readonly elements: JSHandle;
+}
+
+/** The text and its references alone. */
+export function snapshot(driver: BrowserPageDriver, run: BrowserRun): Promise<BrowserSnapshot> {
+  return driver.run(run, async () => {
+    const generation = run.presentGeneration();
+    const taken = await takeSnapshot(driver, generation);
+    if (run.presentGeneration() !== generation) throw changedDuringInspection();
+    return taken;
+  });
+}
+
+function changedDuringInspection(): DesktopBrowserError {
+  const message = "The page changed during inspection. Request a new snapshot.";
+  return new DesktopBrowserError("PAGE_CHANGED", message);
+}
+
+/** Each begins differently, so that the outline can name it in short. */
+function newReferences(count: number): readonly string[] {
+  const byMark = new Map<string, string>();
+  while (byMark.size < count) {
+    const ref = `e-${randomUUID()}`;
+    byMark.set(ref.slice(0, MARK_LENGTH), ref);
+  }
+  return [...byMark.values()];
+}
+
+/** Every earlier reference ends. All frames are looked at in one go; those with an open dialog come first. */
+async function takeSnapshot(driver: BrowserPageDriver, generation: number): Promise<BrowserSnapshot> {
+  driver.invalidate();
+  const { invalidationEpoch, page } = driver;
+  const requireSamePage = () => {
+    if (driver.invalidationEpoch !== invalidationEpoch) throw changedDuringInspection();
+  };
+  const frames = page?.frames() ?? [];
+  const mainFrame = page?.mainFrame();
+  const references = newReferences(MAX_FRAMES * MAX_REFS);
+  const looks = frames.slice(0, MAX_FRAMES).map(async (frame, index): Promise<SeenFrame | null> => {
+    if (frame.isDetached() || !frame.url()) return null;
+    const isMain = frame === mainFrame;
+    const own = references.slice(index * MAX_REFS, (index + 1) * MAX_REFS);
+    try {
+      return await lookAt(driver, frame, own, isMain ? ACTION_TIMEOUT_MS : FRAME_TIMEOUT_MS);
+    } catch (error) {
+      requireSamePage();
+      if (isMain) throw error;
+      return null;
+    }
+  });
+  const seen = await Promise.all(looks).catch((error) => {
+    if (driver.invalidationEpoch === invalidationEpoch) driver.invalidate();
+    throw error;
+  });
+  requireSamePage();
+  const there = seen.filter((one) => one !== null);
+  const inOrder = [...there.filter(({ look }) => look.isModal), ...there.filter(({ look }) => !look.isModal)];
+  const refs: BrowserElementRef[] = [];
+  const texts: string[] = [];
+  let truncated = frames.length > MAX_FRAMES || there.length < seen.length;
+  for (const { elements, frame, look, refs: own } of inOrder) {
+    if (refs.length >= MAX_REFS) {
+      truncated = true;
+      elements.dispose().catch(() => {});
+      continue;
+    }
+    const { descriptions, isModal, text } = look;
+    const url = frame === mainFrame ? null : frame.url();
+    if (isModal) texts.push("[Active modal]");
+    if (url !== null) texts.push(`[Frame ${url.slice(0, 500)}]`);
+    texts.push(text);
+    const room = MAX_REFS - refs.length;
+    truncated ||= look.truncated || descriptions.length > room;
+    descriptions.slice(0, room).forEach((description, index) => {
+      const ref = own[index] ?? "";
+      driver.anchors.set(ref, { generation, elements, index });
+      refs.push({
+        ref,
+        ...description,
+        ...(isModal && { modal: true }),
+        ...(url !== null && { frameUrl: url.slice(0, 8192) }),
+      });
+    });
+  }
+  const text = texts.join("\n");
+  return {
+    text: text.slice(0, MAX_TEXT_LENGTH),
+    refs,
+    truncated: truncated || refs.length >= MAX_REFS || text.length > MAX_TEXT_LENGTH,
+  };
+}
+
+function lookAt(
+  { clock }: BrowserPageDriver,
+  frame: Frame,
+  refs: readonly string[],
+  timeLimitMs: number,
+): Promise<SeenFrame> {
+  const code = callInPage(lookAtFrame, elementWords, outlineDocument, {
+    maxRefs: MAX_REFS,
+    maxNodes: MAX_SNAPSHOT_NODES,
+    maxShadowRoots: MAX_SNAPSHOT_SHADOW_ROOTS,
+    maxText: MAX_TEXT_LENGTH,
+    marks: refs.map((ref) => ref.slice(0, MARK_LENGTH)),
+  });
+  const looking = async () => {
+    const found = await frame.evaluateHandle(code);
+    const [look, elements] = await Promise.all([
+      found.evaluate((both) => (both as { look: FrameLook }).look),
+      found.getProperty("elements"),
+    ]);
+    found.dispose().catch(() => {});
+    return { frame, refs, look, elements };
+  };
+  return inTime(clock, timeLimitMs, looking(), () => {
+    throw new Error("The page did not answer in time.");
+  });
+}

@@ -1,0 +1,340 @@
+import { randomUUID } from "node:crypto";
+import { setTimeout as wait } from "node:timers/promises";
+import { messageOf } from "../../core/message-of.ts";
+import { recordOf } from "../../core/record.ts";
+import type { Page } from "../../platform/pages.ts";
+import { DesktopBrowserError } from "../desktop-browser-error.ts";
+import type { CurrentCheck } from "./page-driver.ts";
+
+export type Parameters = Readonly<Record<string, unknown>>;
+
+interface Command {
+  readonly id: number;
+  readonly method?: string;
+  readonly params?: Parameters;
+  readonly sessionId?: string;
+}
+
+export type SendMouse = (parameters: Parameters) => Promise<unknown>;
+
+const MOUSE = "Input.dispatchMouseEvent";
+const RELEASE_TIME_MS = 1000;
+
+/**
+ * What the automation client has in place of a browser: one page that lives already, and nothing else. It can neither reach
+ * other tabs or the storage nor close the page, and never learns of the page's dialogs, which belong to the user and the
+ * agent. Every mouse button that went down through here comes up again.
+ */
+export class RendererTransport {
+  onmessage?: (message: object) => void;
+  onclose?: (reason?: string) => void;
+
+  /** Throws to keep a command back. */
+  guard: CurrentCheck = () => {};
+  mouseGuard: CurrentCheck | null = null;
+  /** Waited for before a button goes down. */
+  mouseCommitGuard: (() => Promise<void>) | null = null;
+  /** Sends one move of the client as many, or as it is. */
+  mouseMotion: ((parameters: Parameters, send: SendMouse) => Promise<unknown>) | null = null;
+  /** Told of what the page has accepted. */
+  onMouseInput: ((parameters: Parameters) => unknown) | null = null;
+  /** The page has another document. The client doesn't tell that from a step within the same one. */
+  onDocument: () => void = () => {};
+  onDialogOpening: (parameters: Parameters, sessionId: string) => void = () => {};
+  onDialogClosed: (sessionId: string) => void = () => {};
+
+  closed = false;
+  /** How many the page has opened. The client tells of each a little later, when it knows the element. */
+  fileChoosers = 0;
+  readonly #contents: Page;
+  /** The page's session as the client knows it. */
+  readonly #sessionId = `page-${randomUUID()}`;
+  #nativeSessionId: string | null = null;
+  /** Frames in other processes, and workers. */
+  readonly #childSessions = new Set<string>();
+  readonly #ownedAttachment: boolean;
+  readonly #listeners: (() => void)[];
+  #info: Parameters = {};
+  #announced = false;
+  #pressedMouse: Parameters | null = null;
+  #releasingMouse: Promise<void> | null = null;
+  #closing: Promise<void> = Promise.resolve();
+
+  constructor(contents: Page) {
+    this.#contents = contents;
+    const { destroyed, devTools } = contents;
+    this.#ownedAttachment = !devTools.isAttached;
+    if (this.#ownedAttachment) devTools.attach("1.3");
+    this.#listeners = [
+      devTools.message.listen((event) => this.#hear(event)),
+      devTools.detached.listen(() => this.close()),
+      destroyed.listen(() => this.close()),
+    ];
+  }
+
+  async initialize(): Promise<void> {
+    if (this.closed) throw new Error("Renderer connection ended before initialization.");
+    const info = recordOf(recordOf(await this.#native("Target.getTargetInfo"))?.targetInfo);
+    this.#requireOpen();
+    const { targetId, type } = info ?? {};
+    if (typeof targetId !== "string" || type !== "page") {
+      throw new Error("Expected an existing page target.");
+    }
+    this.#info = { browserContextId: `renderer-${this.#contents.id}`, ...info };
+    const attached = recordOf(await this.#native("Target.attachToTarget", { targetId, flatten: true }));
+    const sessionId = attached?.sessionId;
+    if (typeof sessionId !== "string") throw new Error("Could not attach an isolated renderer session.");
+    if (this.closed) await this.#native("Target.detachFromTarget", { sessionId }).catch(() => {});
+    this.#requireOpen();
+    this.#nativeSessionId = sessionId;
+  }
+
+  #requireOpen(): void {
+    if (this.closed) throw new Error("Renderer connection ended during initialization.");
+  }
+
+  send(message: object): void {
+    if (!this.closed) void this.#answer(message as Command);
+  }
+
+  async #answer({ id, method = "", params = {}, sessionId }: Command): Promise<void> {
+    try {
+      this.guard();
+      const result = await (sessionId === undefined
+        ? this.#browserCommand(method, params)
+        : this.#pageCommand(method, params, sessionId));
+      this.#deliver({ id, result, sessionId });
+    } catch (error) {
+      this.#deliver({ id, error: { code: -32000, message: messageOf(error) }, sessionId });
+    }
+  }
+
+  async #browserCommand(method: string, params: Parameters): Promise<unknown> {
+    switch (method) {
+      case "Browser.getVersion":
+        return this.#native(method, params);
+      case "Target.getTargets":
+        return { targetInfos: [this.#info] };
+      case "Target.getTargetInfo":
+        if (params.targetId !== undefined && params.targetId !== this.#info.targetId) {
+          throw new Error("Target is outside this browser binding.");
+        }
+        return { targetInfo: this.#info };
+      case "Target.setAutoAttach":
+        // The client sees no page that is announced after the answer.
+        if (params.autoAttach === true && !this.#announced) {
+          this.#announced = true;
+          const page = { sessionId: this.#sessionId, targetInfo: this.#info, waitingForDebugger: false };
+          this.#deliver({ method: "Target.attachedToTarget", params: page });
+        }
+        return {};
+      default:
+        throw new Error(`Browser-wide command is unavailable: ${method}`);
+    }
+  }
+
+  async #pageCommand(method: string, params: Parameters, sessionId: string): Promise<unknown> {
+    const isPage = sessionId === this.#sessionId;
+    if (!isPage && !this.#childSessions.has(sessionId)) {
+      throw new Error("Target session is outside this browser binding.");
+    }
+    if (!isAllowed(method)) throw new Error(`Command is unavailable for an attached page: ${method}`);
+    if (method === "Target.detachFromTarget" && !this.#childSessions.has(String(params.sessionId))) {
+      throw new Error("Target session is outside this browser binding.");
+    }
+    if (isPage && method === MOUSE) return this.#mouse(params);
+    const session = isPage ? this.#pageSession() : sessionId;
+    // Held frames of a page that is shown already may never arrive.
+    const own = method === "Target.setAutoAttach" ? { ...params, waitForDebuggerOnStart: false } : params;
+    const { onMouseInput } = this;
+    const answer = await this.#native(method, own, session);
+    if (isPage && method === "Input.dispatchDragEvent" && params.type === "drop") {
+      // The page takes a drop for the release of the button.
+      this.#pressedMouse = null;
+      await tell(onMouseInput, { ...params, type: "mouseReleased" });
+    }
+    return answer;
+  }
+
+  /** Whatever is installed now goes with the event to its end. */
+  #mouse(params: Parameters): Promise<unknown> {
+    const { guard, mouseCommitGuard, mouseGuard, mouseMotion, onMouseInput } = this;
+    const check = () => {
+      guard();
+      mouseGuard?.();
+    };
+    const send: SendMouse = async (event) => {
+      check();
+      if (event.type === "mousePressed" && mouseCommitGuard) {
+        await mouseCommitGuard();
+        check();
+      }
+      if (this.closed) throw new Error("The mouse connection ended.");
+      if (event.type === "mousePressed") this.#pressedMouse = event;
+      else if (event.type === "mouseMoved" && this.#pressedMouse) {
+        this.#pressedMouse = { ...this.#pressedMouse, x: event.x, y: event.y };
+      }
+      const answer = await this.#native(MOUSE, event, this.#pageSession());
+      if (event.type === "mouseReleased") this.#pressedMouse = null;
+      await tell(onMouseInput, event);
+      return answer;
+    };
+    return params.type === "mouseMoved" && mouseMotion ? mouseMotion(params, send) : send(params);
+  }
+
+  #pageSession(): string {
+    if (this.#nativeSessionId === null) throw new Error("Target session is outside this browser binding.");
+    return this.#nativeSessionId;
+  }
+
+  #native(method: string, params: Parameters = {}, sessionId?: string): Promise<unknown> {
+    return this.#contents.devTools.send(method, params, sessionId);
+  }
+
+  /** Never within the client's own call, nor within the channel's event. */
+  #deliver(message: object): void {
+    queueMicrotask(() => {
+      if (!this.closed) this.onmessage?.(message);
+    });
+  }
+
+  #hear({
+    method,
+    parameters,
+    sessionId,
+  }: {
+    method: string;
+    parameters: unknown;
+    sessionId: string | null;
+  }) {
+    if (this.closed || sessionId === null) return;
+    const isPage = sessionId === this.#nativeSessionId;
+    if (!isPage && !this.#childSessions.has(sessionId)) return;
+    const params = recordOf(parameters) ?? {};
+    if (method === "Page.javascriptDialogOpening") return this.onDialogOpening(params, sessionId);
+    if (method === "Page.javascriptDialogClosed") return this.onDialogClosed(sessionId);
+    if (method === "Page.fileChooserOpened") this.fileChoosers++;
+    const isDocument = method === "Page.frameNavigated" && isPage && !recordOf(params.frame)?.parentId;
+    if (isDocument) this.onDocument();
+    const child = String(params.sessionId);
+    if (method === "Target.attachedToTarget") {
+      const type = recordOf(params.targetInfo)?.type;
+      if (type !== "iframe" && type !== "worker") return this.#letGo(child, sessionId);
+      this.#childSessions.add(child);
+    }
+    this.#deliver({ method, params, sessionId: isPage ? this.#sessionId : sessionId });
+    if (method === "Target.detachedFromTarget") this.#childSessions.delete(child);
+  }
+
+  /** A popup gets an owner and a driver of its own before the agent learns of it. */
+  #letGo(child: string, reporter: string): void {
+    this.#native("Runtime.runIfWaitingForDebugger", {}, child)
+      .catch(() => {})
+      .then(() => this.#native("Target.detachFromTarget", { sessionId: child }, reporter))
+      .catch(() => {});
+  }
+
+  /** Not held up by a guard: an action may be waiting for just this answer. */
+  async respondToDialog(
+    answer: { readonly accept: boolean; readonly promptText?: string },
+    check: CurrentCheck,
+    signal: AbortSignal,
+    sessionId: string,
+  ): Promise<void> {
+    check();
+    if (signal.aborted || this.closed || this.#nativeSessionId === null) {
+      throw new DesktopBrowserError("STALE_DIALOG", "The dialog connection ended.");
+    }
+    if (sessionId !== this.#nativeSessionId && !this.#childSessions.has(sessionId)) {
+      throw new DesktopBrowserError("STALE_DIALOG", "The dialog frame ended.");
+    }
+    await answerNativeDialog(this.#contents, answer, sessionId);
+  }
+
+  async releaseMouseButtons(): Promise<void> {
+    if (this.#releasingMouse) return this.#releasingMouse;
+    const pressed = this.#pressedMouse;
+    this.#pressedMouse = null;
+    if (!pressed || this.#contents.isDestroyed || !this.#contents.devTools.isAttached) return;
+    const release = { ...pressed, type: "mouseReleased", buttons: 0, clickCount: 0 };
+    this.#releasingMouse = this.#native(MOUSE, release, this.#pageSession()).then(
+      () => {},
+      () => {},
+    );
+    await this.#releasingMouse;
+    this.#releasingMouse = null;
+  }
+
+  close(): void {
+    if (this.closed) return;
+    this.closed = true;
+    for (const stop of this.#listeners) stop();
+    if (this.#isAlive()) {
+      for (const child of this.#childSessions) {
+        this.#native("Runtime.runIfWaitingForDebugger", {}, child).catch(() => {});
+      }
+      this.#closing = this.#detach();
+    }
+    this.#childSessions.clear();
+    queueMicrotask(() => this.onclose?.("The attached renderer connection ended."));
+  }
+
+  /** The work that `close` began has ended. */
+  waitForClose(): Promise<void> {
+    return this.#closing;
+  }
+
+  async #detach(): Promise<void> {
+    // A page that hangs or waits for an answer takes the release later, without anybody waiting here.
+    await Promise.race([this.releaseMouseButtons(), wait(RELEASE_TIME_MS, undefined, { ref: false })]);
+    if (!this.#isAlive()) return;
+    const sessionId = this.#nativeSessionId;
+    if (sessionId) await this.#native("Target.detachFromTarget", { sessionId }).catch(() => {});
+    if (this.#ownedAttachment && this.#isAlive()) this.#contents.devTools.detach();
+  }
+
+  #isAlive(): boolean {
+    return !this.#contents.isDestroyed && this.#contents.devTools.isAttached;
+  }
+}
+
+function isAllowed(method: string): boolean {
+  if (method === "Target.setAutoAttach" || method === "Target.detachFromTarget") return true;
+  return !/^(Browser|Storage|Target)\./.test(method) && method !== "Page.close";
+}
+
+/** What cannot be shown changes nothing about what the page has accepted. */
+async function tell(listener: RendererTransport["onMouseInput"], parameters: Parameters): Promise<void> {
+  try {
+    await listener?.(parameters);
+  } catch {
+    // The agent's cursor stays where it was.
+  }
+}
+
+/** Only the user can answer. */
+export function manualDialog(reason: string): DesktopBrowserError {
+  const details = { outcome: "not_started", retryable: false, recovery: "manual_dialog_response" } as const;
+  const message = `${reason} Respond in the browser window.`;
+  return new DesktopBrowserError("DIALOG_CONTROL_UNAVAILABLE", message, 409, details);
+}
+
+/**
+ * The host's own window closes first: the answer lets the page's script go on, which may ask the next question at once.
+ * Without a session the page's own channel answers.
+ */
+export async function answerNativeDialog(
+  contents: Page,
+  { accept, promptText }: { readonly accept: boolean; readonly promptText?: string },
+  sessionId?: string,
+): Promise<void> {
+  let isClosed = false;
+  try {
+    isClosed = contents.closeNativeDialog();
+  } catch {
+    // The user has to answer, as where the host never can.
+  }
+  if (!isClosed) throw manualDialog("This browser host cannot safely close the native page dialog.");
+  const answer = { accept, ...(promptText !== undefined && { promptText }) };
+  await contents.devTools.send("Page.handleJavaScriptDialog", answer, sessionId);
+}

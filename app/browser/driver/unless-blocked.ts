@@ -1,0 +1,38 @@
+import { DesktopBrowserError } from "../desktop-browser-error.ts";
+import type { BrowserPageDriver } from "./browser-page-driver.ts";
+import type { BrowserRun } from "./page-driver.ts";
+
+/**
+ * Answers at once when a dialog opens in the middle of the work. The work itself stands still with its page, goes on until its
+ * next check, and keeps the tab's next request waiting until then.
+ */
+export async function unlessBlocked<T>(
+  driver: BrowserPageDriver,
+  run: BrowserRun,
+  interruption: string,
+  blocked: () => T,
+  work: (run: BrowserRun) => Promise<T>,
+): Promise<T> {
+  let isInterrupted = false;
+  const assertCurrent = () => {
+    run.assertCurrent();
+    if (isInterrupted) throw new DesktopBrowserError("DIALOG_BLOCKED", interruption);
+  };
+  let wake = () => {};
+  const dialog = new Promise<T>((resolve) => {
+    wake = () => {
+      isInterrupted = true;
+      resolve(blocked());
+    };
+  });
+  const { dialogWaiters, runningActions } = driver;
+  dialogWaiters.add(wake);
+  const task = work({ ...run, assertCurrent });
+  runningActions.add(task);
+  task.catch(() => {}).finally(() => runningActions.delete(task));
+  try {
+    return await Promise.race([task, dialog]);
+  } finally {
+    dialogWaiters.delete(wake);
+  }
+}

@@ -1,0 +1,150 @@
+import type { Page as ClientPage } from "playwright-core";
+import { sleep } from "../../core/clock.ts";
+import { DesktopBrowserError } from "../desktop-browser-error.ts";
+import { type Point, planMouseTrajectory, type Viewport } from "./browser-mouse-trajectory.ts";
+import type { BrowserPageDriver } from "./browser-page-driver.ts";
+import { endedOperation } from "./driver-connection.ts";
+import type { BrowserPointerUpdate, BrowserRun } from "./page-driver.ts";
+import { isSurfaceVisible } from "./page-look.ts";
+import type { Parameters, RendererTransport, SendMouse } from "./renderer-transport.ts";
+
+/** What the user waits for at most in one action to see the mouse travel. */
+const MOUSE_MOTION_BUDGET_MS = 800;
+
+const CURSOR_ACTIONS: Readonly<Record<string, BrowserPointerUpdate["action"]>> = {
+  mousePressed: "down",
+  mouseReleased: "click",
+  mouseWheel: "scroll",
+};
+
+/**
+ * The mouse of one action. Where the user sees the page it travels like a hand, and the agent's cursor shows everything that the
+ * page has accepted. At the end no button is down.
+ */
+export class VisibleMouse {
+  /** The user sees the page. */
+  readonly animates: boolean;
+  /** The page may have acted on a press or the wheel already. */
+  hasActed = false;
+  readonly #driver: BrowserPageDriver;
+  readonly #page: ClientPage;
+  readonly #run: BrowserRun;
+  readonly #transport: RendererTransport;
+  readonly #documentEpoch: number;
+  #viewport: Viewport | null = null;
+  #motionMs = 0;
+  #pressedAt: Point | null = null;
+  #commitGuard: (() => Promise<void>) | null = null;
+
+  constructor(driver: BrowserPageDriver, page: ClientPage, transport: RendererTransport, run: BrowserRun) {
+    this.#driver = driver;
+    this.#page = page;
+    this.#transport = transport;
+    this.#run = run;
+    this.#documentEpoch = driver.documentEpoch;
+    this.animates = isSurfaceVisible(driver);
+  }
+
+  /** The client's mouse starts where the cursor is. */
+  async align(): Promise<void> {
+    const driver = this.#driver;
+    if (!this.animates || driver.mousePositionPage === this.#page) return;
+    const position = driver.pointer.currentPosition();
+    if (position) await this.#page.mouse.move(position.x, position.y);
+    driver.mousePositionPage = this.#page;
+  }
+
+  async begin(commitGuard: (() => Promise<void>) | null): Promise<void> {
+    if (this.animates) this.#viewport = await this.#readViewport();
+    this.#commitGuard = commitGuard;
+    this.#transport.onMouseInput = this.#saw;
+    this.#transport.mouseGuard = this.#check;
+    this.#transport.mouseCommitGuard = commitGuard;
+    if (this.animates) this.#transport.mouseMotion = this.#move;
+  }
+
+  async end(): Promise<void> {
+    const transport = this.#transport;
+    await transport.releaseMouseButtons();
+    if (transport.onMouseInput === this.#saw) transport.onMouseInput = null;
+    if (transport.mouseGuard === this.#check) transport.mouseGuard = null;
+    if (transport.mouseCommitGuard === this.#commitGuard) transport.mouseCommitGuard = null;
+    if (transport.mouseMotion === this.#move) transport.mouseMotion = null;
+    if (this.#pressedAt && this.#isSameDocument()) {
+      await this.#driver.pointer.update({ ...this.#pressedAt, action: "cancel", immediate: true });
+    }
+  }
+
+  /** The mouse is there already, and only has to be put exactly. */
+  async withoutMotion(work: () => Promise<void>): Promise<void> {
+    const { mouseMotion } = this.#transport;
+    this.#transport.mouseMotion = null;
+    try {
+      await work();
+    } finally {
+      this.#transport.mouseMotion = mouseMotion;
+    }
+  }
+
+  async #readViewport(): Promise<Viewport | null> {
+    const code = `({
+      width: innerWidth, height: innerHeight,
+      isCalm: matchMedia("(prefers-reduced-motion: reduce)").matches,
+    })`;
+    const seen = await this.#page.evaluate<Viewport & { isCalm: boolean }>(code).catch(() => null);
+    return seen?.isCalm ? null : seen;
+  }
+
+  #isSameDocument(): boolean {
+    return this.#driver.documentEpoch === this.#documentEpoch;
+  }
+
+  readonly #check = () => {
+    if (this.#run.signal.aborted) throw endedOperation();
+    this.#run.assertCurrent();
+    if (!this.#isSameDocument()) {
+      throw new DesktopBrowserError("PAGE_CHANGED", "The page changed during mouse movement.");
+    }
+  };
+
+  readonly #move = async (event: Parameters, send: SendMouse): Promise<unknown> => {
+    const to = pointOf(event);
+    const isFree = !event.buttons && this.#motionMs < MOUSE_MOTION_BUDGET_MS && this.#driver.pointerVisible();
+    if (!to || !this.#viewport || !isFree) return send(event);
+    const { clock } = this.#driver;
+    const from = this.#driver.pointer.currentPosition() ?? { x: 0, y: 0 };
+    const path = planMouseTrajectory(from, to, this.#viewport, this.#driver.motionSequence++);
+    const begun = clock.monotonic();
+    const elapsed = () => clock.monotonic() - begun;
+    try {
+      let answer: unknown;
+      for (const { at, x, y } of path) {
+        this.#check();
+        const isOver = this.#motionMs + elapsed() >= MOUSE_MOTION_BUDGET_MS;
+        if (isOver || !this.#driver.pointerVisible()) return await send(event);
+        if (at > elapsed()) await sleep(clock, at - elapsed());
+        this.#check();
+        if (!this.#driver.pointerVisible()) return await send(event);
+        answer = await send({ ...event, x, y });
+      }
+      return answer;
+    } finally {
+      this.#motionMs += elapsed();
+    }
+  };
+
+  readonly #saw = (event: Parameters): Promise<void> | undefined => {
+    const point = pointOf(event);
+    if (!point || !this.#isSameDocument()) return;
+    if (event.type === "mousePressed" || event.type === "mouseWheel") this.hasActed = true;
+    if (event.type === "mousePressed") this.#pressedAt = point;
+    if (event.type === "mouseReleased") this.#pressedAt = null;
+    this.#driver.mousePositionPage = this.#page;
+    const action = CURSOR_ACTIONS[String(event.type)] ?? "move";
+    return this.#driver.pointer.update({ ...point, action, immediate: true });
+  };
+}
+
+function pointOf({ x, y }: Parameters): Point | null {
+  return typeof x === "number" && typeof y === "number" ? { x, y } : null;
+}

@@ -1,0 +1,92 @@
+/** Decides what a settings save does to the router: its ladder, who owns it, and how much of the file is rewritten. */
+
+import { recordOf } from "../../core/record.ts";
+import {
+  DEFAULT_TEXT_ROUTER_TIER,
+  normalizeRouterTiers,
+  type RouterTierLadder,
+  type TextRouterTier,
+} from "../catalogs/router-tiers.ts";
+import {
+  normalizeRouterPresetBinding,
+  type RouterMode,
+  type RouterPresetBinding,
+} from "../catalogs/routing-modes.ts";
+import type { DesktopCredential } from "../credential/desktop-credential.ts";
+import type { RouterWriteIntent } from "./router-toml.ts";
+
+export interface DesktopRouterUpdate {
+  readonly routerMode: RouterMode;
+  readonly routerDefaultTier: TextRouterTier;
+  readonly routerTiers: RouterTierLadder;
+  readonly routerPresetBinding?: RouterPresetBinding;
+  readonly writeIntent: RouterWriteIntent;
+}
+
+export interface DesktopRouterUpdateOptions {
+  /** The settings request. It can ask for a reset, but never name the owner of the ladder or its defaults. */
+  readonly payload: {
+    readonly routerTiers?: unknown;
+    readonly routerDefaultTier?: unknown;
+    readonly routerResetToRecommended?: unknown;
+  };
+  readonly existing: DesktopCredential | null;
+  readonly routerMode: RouterMode;
+  readonly routerDefaultTier: TextRouterTier;
+  /** The ladder of the provider being saved; empty when it has none. */
+  readonly defaultTiers: RouterTierLadder;
+  readonly freshConfig: boolean;
+  readonly providerChangedWithoutConfig: boolean;
+  /** The request turns the router on or off in the file as it is. */
+  readonly switchesRouter: boolean;
+}
+
+export function resolveDesktopRouterUpdate(options: DesktopRouterUpdateOptions): DesktopRouterUpdate {
+  const { payload, existing, routerMode, routerDefaultTier, defaultTiers } = options;
+  const recommended = (tier: TextRouterTier): DesktopRouterUpdate => ({
+    routerMode,
+    routerDefaultTier: tier,
+    routerTiers: structuredClone(defaultTiers),
+    routerPresetBinding: "follow_primary",
+    writeIntent: "replace",
+  });
+  if (options.freshConfig || payload.routerResetToRecommended === true) {
+    return recommended(DEFAULT_TEXT_ROUTER_TIER);
+  }
+  const stored = existing?.routerTiers ?? defaultTiers;
+  const requested = recordOf(payload.routerTiers);
+  const routerTiers = requested
+    ? normalizeRouterTiers(requested, defaultTiers)
+    : normalizeRouterTiers(stored, stored);
+  const tiersChanged = requested !== null && semanticForm(routerTiers) !== semanticForm(stored);
+  const defaultTierChanged =
+    (payload.routerDefaultTier ?? null) !== null &&
+    routerDefaultTier !== (existing?.routerDefaultTier ?? DEFAULT_TEXT_ROUTER_TIER);
+  const edited = tiersChanged || defaultTierChanged;
+  // Never guessed from a ladder that happens to equal the catalog's.
+  const routerPresetBinding = edited ? "custom" : normalizeRouterPresetBinding(existing?.routerPresetBinding);
+  if (options.providerChangedWithoutConfig && routerPresetBinding === "follow_primary") {
+    return recommended(routerDefaultTier);
+  }
+  return {
+    routerMode,
+    routerDefaultTier,
+    routerTiers,
+    ...(routerPresetBinding && { routerPresetBinding }),
+    writeIntent: edited ? "replace" : options.switchesRouter ? "toggle" : "preserve",
+  };
+}
+
+/** Equal texts mean equal routing: descriptions and flags at their defaults don't count, nor does the order of keys. */
+function semanticForm(tiers: RouterTierLadder): string {
+  const meaning = Object.entries(tiers).map(([name, { description, imageOnly, thinkingLevel, ...tier }]) => [
+    name,
+    { ...tier, ...(imageOnly && { imageOnly }), ...(thinkingLevel && { thinkingLevel }) },
+  ]);
+  return JSON.stringify(Object.fromEntries(meaning), (_key, value: unknown) => {
+    const record = recordOf(value);
+    return record
+      ? Object.fromEntries(Object.entries(record).sort(([a], [b]) => (a < b ? -1 : a > b ? 1 : 0)))
+      : value;
+  });
+}

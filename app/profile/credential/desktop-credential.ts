@@ -1,0 +1,182 @@
+/**
+ * The shell's own record of the model service that the user chose, as `desktop-credential.json` keeps it. Reading
+ * normalises it; only the gateway runtime's recovery engine writes it, together with `config.toml`.
+ */
+
+import { recordOf } from "../../core/record.ts";
+import { DesktopStartupError } from "../../core/startup-error.ts";
+import { normalizeBooleanSetting } from "../boolean-settings.ts";
+import { normalizeProvider, providerDefaults } from "../catalogs/provider-catalog.ts";
+import {
+  defaultRouterTiers,
+  normalizeRouterTiers,
+  normalizeTextTier,
+  type RouterTierLadder,
+  routerDefaultModel,
+  type TextRouterTier,
+} from "../catalogs/router-tiers.ts";
+import {
+  DesktopRoutingConfigurationError,
+  type ModelRoutingMode,
+  normalizeModelRoutingMode,
+  normalizeRouterMode,
+  normalizeRouterPresetBinding,
+  type RouterMode,
+  type RouterPresetBinding,
+  routerModeForModelRoutingMode,
+} from "../catalogs/routing-modes.ts";
+import { normalizeSearchProvider, searchProviderDefaults } from "../catalogs/search-provider-catalog.ts";
+import { parseJson } from "../parse-json.ts";
+import { type DesktopOnboardingReceipt, parseDesktopOnboardingReceipt } from "./onboarding-receipt.ts";
+
+/** How a secret is kept: by the operating system's encryption, or as base64 of its text. */
+export type SecretEncryption = "safeStorage" | "plain";
+
+/** The keys in the order in which they are written. */
+export interface DesktopCredential {
+  readonly provider: string;
+  readonly model: string;
+  readonly baseUrl: string;
+  /** The variable under which the gateway receives the provider's key. */
+  readonly apiKeyEnv: string;
+  readonly encryptedApiKey: string;
+  readonly modelRoutingMode: ModelRoutingMode;
+  /** Always follows from the model routing mode. */
+  readonly routerMode: RouterMode;
+  readonly routerDefaultTier: TextRouterTier;
+  readonly routerTiers: RouterTierLadder;
+  readonly routerPresetBinding?: RouterPresetBinding;
+  readonly searchProvider: string;
+  readonly searchApiKeyEnv: string;
+  readonly encryptedSearchApiKey: string;
+  /** One kind for both keys. */
+  readonly encryption: SecretEncryption;
+  readonly disableNetworkObservability: boolean;
+  /** "profile": `config.toml` came with an import and is never regenerated. */
+  readonly configAuthority: "generated" | "profile";
+  /** Set exactly when the authority is "profile". */
+  readonly importTransactionId: string;
+  readonly createdAt: string;
+  readonly updatedAt: string;
+  readonly growthOnboardingReceipt?: DesktopOnboardingReceipt;
+}
+
+export function invalidCredentialError(cause: unknown): Error {
+  const message = "Saved Desktop credential is invalid or unreadable.";
+  return new DesktopStartupError("credential_invalid", message, { cause });
+}
+
+const VERSION_4_UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
+
+export function isImportTransactionId(value: unknown): value is string {
+  return typeof value === "string" && VERSION_4_UUID.test(value);
+}
+
+function text(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}
+
+/** Fills what is missing with the provider's defaults; refuses what contradicts itself. */
+export function normalizeDesktopCredential(
+  parsed: unknown,
+  now = new Date().toISOString(),
+): DesktopCredential {
+  const stored = recordOf(parsed);
+  if (!stored) throw new Error("Desktop credential is not a record.");
+  const provider = normalizeProvider(stored.provider);
+  const defaults = providerDefaults(provider);
+  const storedRouterMode = Object.hasOwn(stored, "routerMode")
+    ? normalizeRouterMode(stored.routerMode, provider)
+    : undefined;
+  const modelRoutingMode = normalizeModelRoutingMode(stored.modelRoutingMode, provider, storedRouterMode);
+  const routerMode = routerModeForModelRoutingMode(modelRoutingMode, provider);
+  const routerDefaultTier = normalizeTextTier(stored.routerDefaultTier);
+  const routerTiers = normalizeRouterTiers(stored.routerTiers, defaultRouterTiers(provider, routerMode));
+  const routerPresetBinding = normalizeRouterPresetBinding(stored.routerPresetBinding);
+  const searchProvider = normalizeSearchProvider(stored.searchProvider);
+  const importTransactionId = isImportTransactionId(stored.importTransactionId)
+    ? stored.importTransactionId
+    : "";
+  const configAuthority = stored.configAuthority === "profile" ? "profile" : "generated";
+  if ((configAuthority === "profile") !== (importTransactionId !== "")) {
+    throw new Error("Desktop credential config authority does not match its import transaction.");
+  }
+  const growthOnboardingReceipt = parseDesktopOnboardingReceipt(stored.growthOnboardingReceipt);
+  return {
+    provider,
+    model: text(stored.model) || routerDefaultModel(routerTiers, routerDefaultTier) || defaults.model,
+    baseUrl: text(stored.baseUrl) || defaults.baseUrl,
+    apiKeyEnv: text(stored.apiKeyEnv) || defaults.apiKeyEnv,
+    encryptedApiKey: text(stored.encryptedApiKey),
+    modelRoutingMode,
+    routerMode,
+    routerDefaultTier,
+    routerTiers,
+    ...(routerPresetBinding && { routerPresetBinding }),
+    searchProvider,
+    searchApiKeyEnv: text(stored.searchApiKeyEnv) || searchProviderDefaults(searchProvider).envKey,
+    encryptedSearchApiKey: text(stored.encryptedSearchApiKey),
+    encryption: stored.encryption === "safeStorage" ? "safeStorage" : "plain",
+    disableNetworkObservability: normalizeBooleanSetting(stored.disableNetworkObservability, false),
+    configAuthority,
+    importTransactionId,
+    createdAt: text(stored.createdAt) || now,
+    updatedAt: text(stored.updatedAt) || now,
+    ...(growthOnboardingReceipt && { growthOnboardingReceipt }),
+  };
+}
+
+/**
+ * Reads the text of `desktop-credential.json`. A routing conflict keeps its own message, which tells the user the way
+ * out.
+ */
+export function parseDesktopCredential(text: string): DesktopCredential {
+  try {
+    return normalizeDesktopCredential(parseJson(text));
+  } catch (cause) {
+    if (cause instanceof DesktopRoutingConfigurationError) throw cause;
+    throw invalidCredentialError(cause);
+  }
+}
+
+/** The text of `desktop-credential.json`. */
+export function serializeDesktopCredential(credential: DesktopCredential): string {
+  return JSON.stringify(credential, null, 2);
+}
+
+/** The fields that hold what the user set up; the rest is bookkeeping. */
+const DESKTOP_CREDENTIAL_CONFIGURATION_FIELDS = [
+  "provider",
+  "model",
+  "baseUrl",
+  "apiKeyEnv",
+  "encryptedApiKey",
+  "modelRoutingMode",
+  "routerMode",
+  "routerDefaultTier",
+  "routerTiers",
+  "routerPresetBinding",
+  "searchProvider",
+  "searchApiKeyEnv",
+  "encryptedSearchApiKey",
+  "disableNetworkObservability",
+  "configAuthority",
+  "importTransactionId",
+] as const satisfies readonly (keyof DesktopCredential)[];
+
+/** Whether a credential's text may hold the user's set-up. A damaged one may, so that nobody overwrites it as empty. */
+export function desktopCredentialHasUserConfiguration(raw: string): boolean {
+  let stored: Readonly<Record<string, unknown>> | null;
+  try {
+    stored = recordOf(parseJson(raw));
+  } catch {
+    return true;
+  }
+  if (!stored) return true;
+  const hasContent = (value: unknown): boolean => {
+    if (typeof value === "string") return value.trim() !== "";
+    const record = recordOf(value);
+    return record ? Object.keys(record).length > 0 : value !== null && value !== undefined;
+  };
+  return DESKTOP_CREDENTIAL_CONFIGURATION_FIELDS.some((field) => hasContent(stored[field]));
+}

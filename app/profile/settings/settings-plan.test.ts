@@ -1,0 +1,87 @@
+import { expect, test } from "vitest";
+import { normalizeDesktopCredential } from "../credential/desktop-credential.ts";
+import { parseDesktopSettingsPayload } from "./settings-payload.ts";
+import { assertDesktopSettingsComplete, planDesktopSettings } from "./settings-plan.ts";
+
+const routed = normalizeDesktopCredential({
+  provider: "openai",
+  baseUrl: "https://mine",
+  searchProvider: "exa",
+});
+const direct = normalizeDesktopCredential({ provider: "openai", model: "m", modelRoutingMode: "direct" });
+const plan = (saved: typeof routed | null, request: object, config: string | null = "") =>
+  planDesktopSettings(parseDesktopSettingsPayload(request), saved, config);
+
+test.each([
+  ["a mode alone decides", routed, { routerMode: "disabled" }, { modelRoutingMode: "direct" }],
+  ["the newer name, too", direct, { modelRoutingMode: "tervane_router" }, { routerMode: "recommended" }],
+  ["no mode keeps the saved one", direct, { model: "n" }, { modelRoutingMode: "direct", model: "n" }],
+  ["a choice left open is none", direct, { modelRoutingMode: undefined }, { modelRoutingMode: "direct" }],
+  ["a blank endpoint means the default", routed, { baseUrl: " " }, { baseUrl: "https://api.openai.com/v1" }],
+  ["the rest stays", routed, {}, { baseUrl: "https://mine", searchApiKeyEnv: "EXA_API_KEY" }],
+  [
+    "another provider brings its own",
+    direct,
+    { provider: "Ollama " },
+    { provider: "ollama", model: "", apiKeyEnv: "" },
+  ],
+])("%s", (_, saved, request, expected) => {
+  expect(plan(saved, request).fields).toMatchObject(expected);
+});
+
+test("an address takes no password, unless it has one already", () => {
+  const baseUrl = "http://user:password@host/v1";
+  expect(() => plan(direct, { baseUrl })).toThrow("must not contain");
+  expect(plan({ ...direct, baseUrl }, { model: "n" }).fields).toMatchObject({ baseUrl, model: "n" });
+  expect(plan(null, { provider: "ollama", baseUrl }, `[llm]\nbase_url = "${baseUrl}"`).fields).toMatchObject({
+    baseUrl,
+  });
+});
+
+test("a mode that the provider does not have is refused", () => {
+  expect(() => plan(routed, { provider: "anthropic" })).toThrow("conflict with the selected provider");
+});
+
+test("only a fresh configuration or an edit writes the router anew", () => {
+  const intent = (...input: Parameters<typeof plan>) => plan(...input).writeIntent;
+  expect(intent(null, { provider: "openai" }, null)).toBe("replace");
+  expect(intent(null, { provider: "openai" }, 'a = "mine"')).toBe("preserve");
+  expect(intent(routed, { routerDefaultTier: "c2" })).toBe("replace");
+  expect(intent(routed, { routerMode: "disabled" })).toBe("toggle");
+  expect(intent(routed, { searchProvider: "brave" })).toBe("preserve");
+});
+
+test("a request that names a mode sets the file's own switch, which the Control UI may have moved", () => {
+  const off = "[tervane_router]\nenabled = false";
+  const request = { modelRoutingMode: "tervane_router" };
+  expect(plan(routed, request, off).writeIntent).toBe("toggle");
+  expect(plan(direct, request, off.replace("false", "true")).writeIntent).toBe("preserve");
+  expect(plan(routed, { model: "m" }, off).writeIntent).toBe("preserve");
+});
+
+test.each([
+  ["tiers.c1 = { provider = 'openai', model = 'm' }", {}, true],
+  ["tier_profile = 'openai'", {}, true],
+  ["tier_profile = 'gemini'", {}, false],
+  ["cross_provider_tiers = true\ntiers.c1 = { provider = 'openai', model = 'm' }", {}, false],
+  ["tiers.c1 = { provider = 'openai', model = 'm' }", { routerResetToRecommended: true }, false],
+  ["tiers.c1 = { provider = 'openai', model = 'm' }", { modelRoutingMode: "direct" }, false],
+])(
+  "a router with %s and %j is switched on for Gemini only with tiers that it can call",
+  (router, more, isRefused) => {
+    const gemini = normalizeDesktopCredential({ provider: "gemini", modelRoutingMode: "direct" });
+    const config = `[llm]\nprovider = "gemini"\n[tervane_router]\nenabled = false\n${router}`;
+    const run = () => plan(gemini, { modelRoutingMode: "tervane_router", ...more }, config);
+    if (isRefused) expect(run).toThrow("Saved Router tiers use another provider.");
+    else expect(run).not.toThrow();
+  },
+);
+
+test.each([
+  [{ provider: "openai" }, { apiKey: "" }, "API key is required."],
+  [{ provider: "ollama" }, {}, "Model is required."],
+  [{ provider: "ollama", model: "m", searchProvider: "exa" }, {}, "Exa search API key is required."],
+])("%j with %j is incomplete", (request, keys, message) => {
+  const all = { apiKey: "k", searchApiKey: "", ...keys };
+  expect(() => assertDesktopSettingsComplete(plan(null, request), all)).toThrow(message);
+});

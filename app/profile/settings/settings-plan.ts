@@ -1,0 +1,176 @@
+/** Works out which model service a settings save means, from the request, the saved credential and `config.toml`. */
+
+import { normalizeProvider, providerDefaults, supportsRouter } from "../catalogs/provider-catalog.ts";
+import {
+  defaultRouterTiers,
+  normalizeRouterTiers,
+  normalizeTextTier,
+  type RouterTierLadder,
+  routerDefaultModel,
+} from "../catalogs/router-tiers.ts";
+import {
+  type ModelRoutingMode,
+  normalizeModelRoutingMode,
+  normalizeRouterMode,
+  routerModeForModelRoutingMode,
+} from "../catalogs/routing-modes.ts";
+import { normalizeSearchProvider, searchProviderDefaults } from "../catalogs/search-provider-catalog.ts";
+import { isUnconfiguredDesktopConfig } from "../config-toml/config-toml.ts";
+import {
+  type DesktopPrimaryProviderChange,
+  prepareDesktopPrimaryProviderChange,
+} from "../config-toml/primary-provider-change.ts";
+import { ROUTER_TABLE, type RouterWriteIntent } from "../config-toml/router-toml.ts";
+import { resolveDesktopRouterUpdate } from "../config-toml/router-update.ts";
+import { assertTiersOfProvider } from "../config-toml/tier-providers.ts";
+import { parseSavedConfig, type TomlTable, tomlTableOf, tomlTextOf } from "../config-toml/toml-text.ts";
+import type { DesktopCredential } from "../credential/desktop-credential.ts";
+import type { DesktopSettingsPayload } from "./settings-payload.ts";
+
+type PlannedFields =
+  | "provider"
+  | "model"
+  | "baseUrl"
+  | "apiKeyEnv"
+  | "modelRoutingMode"
+  | "routerMode"
+  | "routerDefaultTier"
+  | "routerTiers"
+  | "routerPresetBinding"
+  | "searchProvider"
+  | "searchApiKeyEnv";
+
+export interface SettingsPlan {
+  readonly fields: Pick<DesktopCredential, PlannedFields>;
+  readonly writeIntent: RouterWriteIntent;
+  readonly primaryChange: DesktopPrimaryProviderChange | null;
+}
+
+export function planDesktopSettings(
+  payload: DesktopSettingsPayload,
+  existing: DesktopCredential | null,
+  config: string | null,
+): SettingsPlan {
+  const provider = normalizeProvider(payload.provider?.trim() || existing?.provider);
+  const defaults = providerDefaults(provider);
+  const defaultTiers = supportsRouter(provider) ? defaultRouterTiers(provider, "recommended") : {};
+  const isOtherProvider = existing !== null && existing.provider !== provider;
+
+  const namesProvider = Boolean(payload.provider?.trim());
+  // In a damaged file nobody can tell what is set, and the commit would be refused after the gateway has stopped.
+  const saved =
+    config === null ? {} : parseSavedConfig(config, namesProvider ? "changing providers" : "saving settings");
+  const savedRouter = tomlTableOf(saved[ROUTER_TABLE]);
+
+  const requestedMode = requestedRoutingMode(payload, existing, provider);
+  const requestedRouterMode = routerModeForModelRoutingMode(requestedMode, provider);
+  const isRouterWanted = requestedRouterMode !== "disabled";
+  // The Control UI edits the file live. So its own switch counts, and stays unless the request names a mode.
+  const switchesRouter = namesRouting(payload) && savedRouter.enabled !== isRouterWanted;
+  const update = resolveDesktopRouterUpdate({
+    payload,
+    existing,
+    routerMode: requestedRouterMode,
+    routerDefaultTier: normalizeTextTier(payload.routerDefaultTier ?? existing?.routerDefaultTier),
+    defaultTiers,
+    freshConfig: existing === null && (config === null || isUnconfiguredDesktopConfig(saved)),
+    providerChangedWithoutConfig: config === null && isOtherProvider,
+    switchesRouter,
+  });
+  const primaryChange =
+    namesProvider && config !== null
+      ? prepareDesktopPrimaryProviderChange({
+          existingRaw: config,
+          provider,
+          defaultTiers,
+          requestedRouter: update,
+          ...(namesRouting(payload) && { requestedMode }),
+        })
+      : null;
+  if (!primaryChange && switchesRouter && isRouterWanted) {
+    const tiers = update.writeIntent === "replace" ? update.routerTiers : savedRouterTiers(savedRouter);
+    const ensemble = { enabled: requestedMode === "llm_ensemble" };
+    assertTiersOfProvider(provider, tiers, { router: savedRouter, ensemble });
+  }
+  const modelRoutingMode = primaryChange?.modelRoutingMode ?? requestedMode;
+  const routerMode = routerModeForModelRoutingMode(modelRoutingMode, provider);
+  const { routerDefaultTier, routerTiers, routerPresetBinding } = primaryChange?.router ?? update;
+
+  const kept = primaryChange || isOtherProvider ? null : existing;
+  const directModel = (payload.model ?? kept?.model ?? defaults.model).trim();
+  // After a change of provider, a ladder of the user's own may still name models of the one before.
+  const hasOwnLadder = primaryChange !== null && routerPresetBinding !== "follow_primary";
+  const usesLadder = routerMode !== "disabled" && !hasOwnLadder;
+  const baseUrl = (payload.baseUrl ?? kept?.baseUrl ?? "").trim() || defaults.baseUrl;
+  const savedAddresses = [existing?.baseUrl, tomlTextOf(tomlTableOf(saved.llm).base_url)];
+  if (!savedAddresses.includes(baseUrl)) assertNoCredentials(baseUrl);
+  const searchProvider = normalizeSearchProvider(payload.searchProvider?.trim() || existing?.searchProvider);
+  return {
+    fields: {
+      provider,
+      model: (usesLadder && routerDefaultModel(routerTiers, routerDefaultTier)) || directModel,
+      baseUrl,
+      apiKeyEnv: defaults.apiKeyEnv,
+      modelRoutingMode,
+      routerMode,
+      routerDefaultTier,
+      routerTiers,
+      ...(routerPresetBinding && { routerPresetBinding }),
+      searchProvider,
+      searchApiKeyEnv: searchProviderDefaults(searchProvider).envKey,
+    },
+    writeIntent: primaryChange ? "preserve" : update.writeIntent,
+    primaryChange,
+  };
+}
+
+/** The address stands in `config.toml`, for every program of the user to read. */
+function assertNoCredentials(address: string): void {
+  const url = URL.canParse(address) ? new URL(address) : null;
+  if (!url?.username && !url?.password) return;
+  throw new Error("The service address must not contain a user name or password. Use the API key instead.");
+}
+
+/** The ladder that a router finds when it is switched on with nothing else changed. */
+function savedRouterTiers({ tiers, tier_profile }: TomlTable): RouterTierLadder {
+  if (tiers !== undefined) return normalizeRouterTiers(tiers, {});
+  const profile = tomlTextOf(tier_profile);
+  return supportsRouter(profile) ? defaultRouterTiers(profile, "recommended") : {};
+}
+
+function namesRouting(payload: DesktopSettingsPayload): boolean {
+  return Object.hasOwn(payload, "routerMode") || Object.hasOwn(payload, "modelRoutingMode");
+}
+
+/** A request that names one of the two modes decides alone; the saved modes count only when it names neither. */
+function requestedRoutingMode(
+  payload: DesktopSettingsPayload,
+  existing: DesktopCredential | null,
+  provider: string,
+): ModelRoutingMode {
+  const modes = namesRouting(payload) ? payload : existing;
+  const routerMode = modes && Object.hasOwn(modes, "routerMode") ? modes.routerMode : undefined;
+  return normalizeModelRoutingMode(
+    modes?.modelRoutingMode,
+    provider,
+    routerMode === undefined ? undefined : normalizeRouterMode(routerMode, provider),
+  );
+}
+
+/** Refuses what the gateway could not work with. The order decides which fault the user reads first. */
+export function assertDesktopSettingsComplete(
+  { fields }: SettingsPlan,
+  keys: { readonly apiKey: string; readonly searchApiKey: string },
+): void {
+  if (providerDefaults(fields.provider).requiresApiKey && !keys.apiKey) {
+    throw new Error("API key is required.");
+  }
+  if (fields.routerMode !== "disabled" && !routerDefaultModel(fields.routerTiers, fields.routerDefaultTier)) {
+    throw new Error("Router tiers require a default model.");
+  }
+  if (!fields.model) throw new Error("Model is required.");
+  const search = searchProviderDefaults(fields.searchProvider);
+  if (search.requiresApiKey && !keys.searchApiKey) {
+    throw new Error(`${search.label} search API key is required.`);
+  }
+}

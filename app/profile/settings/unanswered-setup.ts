@@ -1,0 +1,51 @@
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { atomicWriteFile } from "../../core/atomic-write-file.ts";
+import type { DesktopProfiles } from "../../core/profile-paths.ts";
+import { recordOf } from "../../core/record.ts";
+import { PRIVACY_REFUSALS, type PrivacyRefusal } from "../config-toml/privacy-refusals.ts";
+import { readOptionalDesktopText } from "../read-optional-text.ts";
+
+/** The set-up of a new profile, or after a reset, that its user has neither saved nor declined. */
+export interface UnansweredSetup {
+  /** What the settings that were reset had refused. The new `config.toml` takes it over. */
+  readonly refusals: readonly PrivacyRefusal[];
+}
+
+/**
+ * Keeps in a file that the user is still to be asked: an application that ends while it asks would otherwise find a profile that
+ * looks like a declined one, and never ask again. It counts only while no credential is saved.
+ */
+export class UnansweredSetupFile {
+  readonly #profiles: Pick<DesktopProfiles, "userDataDir">;
+
+  constructor(profiles: Pick<DesktopProfiles, "userDataDir">) {
+    this.#profiles = profiles;
+  }
+
+  get #path(): string {
+    return join(this.#profiles.userDataDir, "desktop-setup-unanswered.json");
+  }
+
+  /** Null when nothing waits for an answer. */
+  async read(): Promise<UnansweredSetup | null> {
+    const text = await readOptionalDesktopText(this.#path).catch(() => "");
+    return text === null ? null : { refusals: parseRefusals(text) };
+  }
+
+  async write(setup: UnansweredSetup | null): Promise<void> {
+    const text = `${JSON.stringify({ version: 1, ...setup })}\n`;
+    if (setup) await atomicWriteFile(this.#path, text, 0o600);
+    else await rm(this.#path, { force: true });
+  }
+}
+
+/** That the file is there says enough, whatever has become of its text. */
+function parseRefusals(text: string): PrivacyRefusal[] {
+  try {
+    const refusals = recordOf(JSON.parse(text))?.refusals;
+    return Array.isArray(refusals) ? PRIVACY_REFUSALS.filter((known) => refusals.includes(known)) : [];
+  } catch {
+    return [];
+  }
+}

@@ -1,0 +1,137 @@
+import type { Authority } from "../../core/authority.ts";
+import type { BootActionResult } from "../../core/boot-state.ts";
+import type { BootStatus } from "../../core/boot-status.ts";
+import type { DesktopLog } from "../../core/desktop-log.ts";
+import { messageOf } from "../../core/message-of.ts";
+import { DesktopStartupError } from "../../core/startup-error.ts";
+import type { GatewayConnection } from "../../gateway/gateway-connection.ts";
+import { GatewayReadinessTimeoutError } from "../../gateway/gateway-lifecycle.ts";
+import type { GatewayState } from "../../gateway/gateway-state.ts";
+import type { GatewayTelemetry } from "../../gateway/gateway-telemetry.ts";
+import {
+  type BootResumeAuthorityDeps,
+  currentBootResumeAuthority,
+} from "../../gateway/start/boot-resume-authority.ts";
+import { GatewayStartSupersededError } from "../../gateway/start/start-authority.ts";
+import type { MainDocuments } from "../main-documents.ts";
+
+export interface BootResumeDeps extends BootResumeAuthorityDeps {
+  readonly log: DesktopLog;
+  readonly boot: BootStatus;
+  readonly documents: MainDocuments;
+  readonly connection: GatewayConnection;
+  readonly gateway: {
+    /** The start that is under way and still wanted; null when there is none. */
+    readonly gatewayStartPromise: Promise<GatewayState> | null;
+    resumeOwnedGatewayStartup(authority: Authority): Promise<GatewayState | null>;
+    observeLateOwnedGatewayReadiness(): void;
+    dropLateReadiness(): void;
+  };
+  readonly telemetry: GatewayTelemetry;
+  /** The user may have unlocked the keychain meanwhile. */
+  forgetSecretStorageChoice(): void;
+  openOrResumeDesktopApp(): Promise<void>;
+}
+
+/**
+ * The boot page's Resume: waits on for the gateway that is starting or alive, and adopts it. Unlike a retry it ends
+ * nothing, and it takes no authority from anybody.
+ */
+export class BootResume {
+  readonly #deps: BootResumeDeps;
+  #running: Promise<BootActionResult> | null = null;
+
+  constructor(deps: BootResumeDeps) {
+    this.#deps = deps;
+  }
+
+  /** Answers the bridge operation of the same name: everybody who asks meanwhile gets the same answer. */
+  resumeStartup(): Promise<BootActionResult> {
+    this.#running ??= this.resumeBootStartup().finally(() => {
+      this.#running = null;
+    });
+    return this.#running;
+  }
+
+  async resumeBootStartup(): Promise<BootActionResult> {
+    const { boot, documents, gateway, telemetry } = this.#deps;
+    gateway.dropLateReadiness();
+    this.#deps.forgetSecretStorageChoice();
+    const joined = gateway.gatewayStartPromise;
+    // It may fail before anybody waits for it below.
+    joined?.catch(() => {});
+    let authority: Authority | null = joined ? null : currentBootResumeAuthority(this.#deps);
+    const attempt = authority ? telemetry.createGatewayStartTelemetryAttempt() : null;
+    if (attempt) telemetry.gatewayStartTelemetryAttempt = attempt;
+    const finish = (failure?: unknown) => {
+      if (!attempt) return;
+      telemetry.finishGatewayStartTelemetry(attempt, failure);
+      if (telemetry.gatewayStartTelemetryAttempt === attempt) telemetry.gatewayStartTelemetryAttempt = null;
+    };
+
+    boot.clearError();
+    await documents.loadBootPage();
+    if (authority && !authority.isCurrent()) {
+      finish();
+      return { ok: true };
+    }
+    try {
+      const state = await (joined ?? (authority ? gateway.resumeOwnedGatewayStartup(authority) : null));
+      if (!state) {
+        finish(new Error("Gateway ownership verification did not complete."));
+        void this.#deps.openOrResumeDesktopApp();
+        return { ok: true };
+      }
+      finish();
+      if (joined) authority = this.#publishedGateway();
+      if (authority) await this.#publishReady(authority);
+      return { ok: true };
+    } catch (failure) {
+      finish(failure);
+      return this.#fail(failure, authority?.isCurrent() === true);
+    }
+  }
+
+  /** Ends with the gateway that is published now, be it our own child or an external one. */
+  #publishedGateway(): Authority | null {
+    const { connection, exit, openFlow, writers } = this.#deps;
+    const { gatewayState } = connection;
+    if (gatewayState.owned) return currentBootResumeAuthority(this.#deps);
+    const open = openFlow.take();
+    const { url } = gatewayState;
+    const isSameGateway = () =>
+      gatewayState.status === "ready" && !gatewayState.owned && gatewayState.url === url;
+    return { isCurrent: () => open.isCurrent() && exit.isStaying && !writers.closed && isSameGateway() };
+  }
+
+  async #publishReady(authority: Authority): Promise<void> {
+    const { boot, documents, telemetry } = this.#deps;
+    if (!authority.isCurrent()) return;
+    await documents.loadDesktopRendererIntoCurrentWindow();
+    if (!authority.isCurrent()) return;
+    boot.sendBootStatus("ready");
+    telemetry.finishAppStartSuccess();
+  }
+
+  #fail(failure: unknown, holds: boolean): BootActionResult {
+    const { boot, children, connection, gateway, log } = this.#deps;
+    // A newer operation drives the gateway from here: nothing went wrong.
+    if (failure instanceof GatewayStartSupersededError) return { ok: true };
+    const error = messageOf(failure);
+    if (!holds) {
+      const code = failure instanceof DesktopStartupError ? { code: failure.code } : {};
+      return { ok: false, error, ...code };
+    }
+    if (connection.gatewayState.status !== "ready") {
+      connection.transitionGatewayConnection({ status: "error", error });
+    }
+    log("gateway_start_resume_failed", {
+      gatewayPid: children.current?.pid,
+      gatewayStatus: connection.gatewayState.status,
+      error,
+    });
+    boot.sendBootError(failure);
+    if (failure instanceof GatewayReadinessTimeoutError) gateway.observeLateOwnedGatewayReadiness();
+    return { ok: false, error };
+  }
+}

@@ -1,0 +1,67 @@
+import type { Clock } from "../../core/clock.ts";
+
+export interface ReleaseRequestsDeps {
+  readonly clock: Clock;
+  readonly telemetry: { desktopMonitoredFetch(url: string, init: RequestInit): Promise<Response> };
+}
+
+export interface ReleaseRequest {
+  readonly accept: string;
+  /** For the whole exchange, the body included. */
+  readonly timeoutMs: number;
+  readonly firstByteOnly?: true;
+}
+
+/** Asks the sources of releases. Nothing comes from a cache, and nothing in a request tells who asks. */
+export class ReleaseRequests {
+  readonly #deps: ReleaseRequestsDeps;
+
+  constructor(deps: ReleaseRequestsDeps) {
+    this.#deps = deps;
+  }
+
+  send(url: string, { accept, timeoutMs, firstByteOnly }: ReleaseRequest): Promise<Response> {
+    const abort = new AbortController();
+    this.#deps.clock.after(timeoutMs, () => abort.abort(new Error(`No answer in ${timeoutMs / 1000} s.`)));
+    const answer = this.#deps.telemetry.desktopMonitoredFetch(url, {
+      headers: {
+        Accept: accept,
+        // An encoded reply would tell no length.
+        "Accept-Encoding": "identity",
+        "Cache-Control": "no-cache",
+        "User-Agent": "Pellowmarsh-Desktop",
+        ...(firstByteOnly && { Range: "bytes=0-0" }),
+      },
+      signal: abort.signal,
+    });
+    return answer.catch((error: Error) => {
+      // "fetch failed" helps nobody who reads the log.
+      throw error.cause ?? error;
+    });
+  }
+}
+
+/** The body as text; null when it is longer than that. What is left of it is not fetched. */
+export async function readResponseTextWithLimit(
+  response: Response,
+  maxBytes: number,
+): Promise<string | null> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  if (Number(response.headers.get("content-length")) > maxBytes) {
+    discard(response);
+    return null;
+  }
+  for await (const chunk of response.body ?? []) {
+    size += chunk.length;
+    // Leaving the loop cancels the body.
+    if (size > maxBytes) return null;
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks).toString("utf8");
+}
+
+/** Nobody needs the body. */
+export function discard(response: Response): void {
+  response.body?.cancel().catch(() => {});
+}

@@ -1,0 +1,176 @@
+import { randomUUID } from "node:crypto";
+import type { BrowserRequestOf } from "../../browser/browser-request.ts";
+import { DesktopBrowserError, notStarted } from "../../browser/desktop-browser-error.ts";
+import type { CurrentCheck } from "../../browser/driver/page-driver.ts";
+import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
+import { parseNativeWorkbenchNavigationUrl } from "../native-workbench-surface-contract.ts";
+import { announceTab } from "../rules/navigation-rules.ts";
+import { touchBrowserPointer } from "../surface/browser-automation.ts";
+import {
+  browserNavigationFailure,
+  noteBrowserNavigationFailure,
+  pageChanged,
+} from "../surface/browser-document.ts";
+import { describeBrowserRecord, isLive } from "../surface/browser-targets.ts";
+import type { BrowserTargetDescription, NativeWorkbenchResult } from "../surface/surface-events.ts";
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+import { initializeHiddenBrowserViewport } from "../tabs/hidden-viewport.ts";
+import { createSurface } from "../tabs/surface-creation.ts";
+import { awaitArrival, isHeld } from "./page-arrival.ts";
+
+/**
+ * Opens a tab for the agent, hidden until the Control UI places it. A failure says whether a tab is there and what it is called:
+ * of one that is not, the agent may ask again.
+ */
+export async function openAgentTab(
+  manager: NativeWorkbenchSurfaceManager,
+  request: BrowserRequestOf<"open">,
+  signal: AbortSignal,
+  assertTime: CurrentCheck,
+): Promise<BrowserTargetDescription> {
+  const url = parseNativeWorkbenchNavigationUrl(request.url);
+  if (manager.isPrivilegedGatewayTarget(url)) {
+    const message = "This URL is unavailable inside isolated previews.";
+    throw notStarted(new DesktopBrowserError("NAVIGATION_BLOCKED", message), "change_url_or_network");
+  }
+  const { record, result } = await createTab(manager, request, url, signal);
+  if (!manager.isCurrent(record)) throw closed(record);
+  const hasGoneOn = result.code === "PAGE_CHANGED" && record.browserNavigationGeneration > 1;
+  if (result.code && !hasGoneOn && !record.browserNavigationError) {
+    announceTab(manager, record);
+    const message = result.message ?? "The tab was created but its navigation was interrupted.";
+    throw interrupted(record, result.code, message);
+  }
+  const assertOpen = () => {
+    assertTime();
+    if (manager.surfaces.get(record.id) !== record || !isLive(record)) throw closed(record);
+  };
+  try {
+    do await awaitArrival(manager, record, 0, signal);
+    while (!record.browserNavigationError && !(await prepareTab(manager, record, assertOpen)));
+  } catch (error) {
+    throw failedOpening(manager, record, url, signal, error);
+  }
+  announceTab(manager, record);
+  if (!record.browserNavigationError) return describeBrowserRecord(manager, record);
+  manager.emitNavigationState(record);
+  throw browserNavigationFailure(record);
+}
+
+/** Answers whether the page has stayed where it was meanwhile. */
+async function prepareTab(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  assertOpen: CurrentCheck,
+): Promise<boolean> {
+  const { browserNavigationGeneration: generation } = record;
+  const hasStayed = () => record.browserNavigationGeneration === generation;
+  const layOut = () =>
+    initializeHiddenBrowserViewport(manager, record, () => {
+      assertOpen();
+      if (!hasStayed()) throw pageChanged(record);
+    });
+  try {
+    if (!isHeld(record)) await layOut();
+  } catch (error) {
+    if (hasStayed()) throw error;
+  }
+  assertOpen();
+  if (hasStayed() && !isHeld(record)) await touchBrowserPointer(manager, record);
+  return hasStayed();
+}
+
+async function createTab(
+  manager: NativeWorkbenchSurfaceManager,
+  { contextTargetRef: targetRef, sessionKey }: BrowserRequestOf<"open">,
+  url: string,
+  signal: AbortSignal,
+): Promise<{ readonly record: NativeWorkbenchSurfaceRecord; readonly result: NativeWorkbenchResult }> {
+  let record: NativeWorkbenchSurfaceRecord | undefined;
+  const creation = createSurface(
+    manager,
+    {
+      version: 4,
+      surfaceId: `browser-${randomUUID()}`,
+      kind: "url-preview",
+      payload: { url, scopeId: sessionKey },
+    },
+    {
+      signal,
+      opensHidden: true,
+      preparesDriver: true,
+      ...(targetRef !== undefined && { context: { sessionKey, targetRef } }),
+      allocated: (allocated) => {
+        record = allocated;
+      },
+    },
+  );
+  const result = await unlessCut(creation, signal, () => {
+    // Nothing has been asked of anybody yet, and nothing will be.
+    if (record?.hasBegun) return null;
+    if (record) manager.destroyRecord(record);
+    return new DesktopBrowserError("TIMEOUT", "The browser request ended.", 504);
+  }).catch((error) => {
+    throw notStarted(error, "list_tabs");
+  });
+  if (result.ok && record) return { record, result };
+  const code = result.code === "RESOURCE_LIMIT" ? result.code : "OPEN_FAILED";
+  const message = result.message ?? "The browser page could not open.";
+  throw new DesktopBrowserError(code, message, 409, {
+    ...(record && { targetRef: record.targetRef }),
+    outcome: record ? "unknown" : "not_started",
+    retryable: false,
+    recovery: "list_tabs",
+  });
+}
+
+/** `cut` answers how the work fails when the signal aborts, or null when it has to tell that itself. */
+async function unlessCut<T>(work: Promise<T>, signal: AbortSignal, cut: () => Error | null): Promise<T> {
+  let onAbort = () => {};
+  const over = new Promise<never>((_, reject) => {
+    onAbort = () => {
+      const failure = cut();
+      if (failure) reject(failure);
+    };
+  });
+  signal.addEventListener("abort", onAbort, { once: true });
+  try {
+    return await Promise.race([work, over]);
+  } finally {
+    signal.removeEventListener("abort", onAbort);
+  }
+}
+
+/** The tab that has no page to show stays for the user, unless it is gone itself. */
+function failedOpening(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  url: string,
+  signal: AbortSignal,
+  error: unknown,
+): unknown {
+  if (manager.surfaces.get(record.id) !== record || !isLive(record)) {
+    manager.destroyRecord(record);
+    return error;
+  }
+  const hasMoved = error instanceof DesktopBrowserError && error.code === "PAGE_CHANGED";
+  if (!hasMoved) {
+    const code = signal.aborted ? "ERR_TIMED_OUT" : "ERR_BROWSER_INITIALIZATION_FAILED";
+    noteBrowserNavigationFailure(manager, record, url, code);
+  }
+  announceTab(manager, record);
+  return hasMoved ? error : browserNavigationFailure(record);
+}
+
+function closed({ targetRef }: NativeWorkbenchSurfaceRecord): DesktopBrowserError {
+  return new DesktopBrowserError("TARGET_NOT_FOUND", "The browser page was closed.", 404, { targetRef });
+}
+
+function interrupted(
+  { targetRef }: NativeWorkbenchSurfaceRecord,
+  code: string,
+  message: string,
+): DesktopBrowserError {
+  const details = { targetRef, outcome: "unknown", retryable: false, recovery: "inspect" } as const;
+  return new DesktopBrowserError(code, message, 409, details);
+}

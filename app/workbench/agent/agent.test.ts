@@ -1,0 +1,315 @@
+import { beforeEach, expect, it } from "vitest";
+import { createBrowserCompanions } from "../../browser/browser-companions.ts";
+import { DesktopBrowserMcp } from "../../browser/calls/browser-mcp.ts";
+import type {
+  BrowserPageDriver,
+  BrowserPendingDialog,
+  BrowserRun,
+} from "../../browser/driver/page-driver.ts";
+import { systemClock } from "../../core/clock.ts";
+import { GATEWAY, SITE, settle, TestWorkbench } from "../testing.ts";
+
+/** The agent's calls on tabs whose pages a stand-in drives. */
+
+const STATE = { capabilities: { jsPrompt: true }, dialogs: { pending: [] }, fileChoosers: { pending: [] } };
+const DIALOG = { id: "d", type: "confirm", message: "Sure?", openedAt: "", documentEpoch: 1 } as const;
+
+/** Its clicks end when the test says so, and may open a dialog. */
+class StubDriver {
+  pendingDialog: BrowserPendingDialog | null = null;
+  pendingFileChooser = null;
+  readonly pointer = companions.createPointer(bench.window.page, () => false);
+  readonly did: string[] = [];
+  idle = Promise.resolve();
+  onAct: (run: BrowserRun) => Promise<object> | object = () => ({ performed: true });
+  initialize = () => connected;
+  act = async ({ action }: { action: string }, run: BrowserRun) => {
+    this.did.push(action);
+    return { action, browserState: STATE, ...(await this.onAct(run)) };
+  };
+  observe = async () => {
+    if (this.pendingDialog) return { observation: { consistency: "blocked", text: "", refs: [] } };
+    this.did.push("observe");
+    return { observation: { consistency: "consistent", text: "Here" } };
+  };
+  handleDialog = async () => {
+    this.pendingDialog = null;
+    this.did.push("answer");
+    return { performed: true, dialogId: "d", browserState: STATE };
+  };
+  waitForPendingDialog = () => new Promise(() => {});
+  waitForIdle = () => this.idle;
+  notifyHostPromptState() {}
+  finishNativeBeforeUnload() {}
+  invalidate() {}
+  async dispose() {}
+}
+
+const companions = createBrowserCompanions(systemClock);
+let bench: TestWorkbench;
+let mcp: DesktopBrowserMcp;
+let drivers: StubDriver[];
+let connected: Promise<void>;
+let calls = 0;
+
+beforeEach(() => {
+  drivers = [];
+  connected = Promise.resolve();
+  bench = new TestWorkbench({
+    browser: {
+      ...companions,
+      createPageDriver: () => {
+        const driver = new StubDriver();
+        drivers.push(driver);
+        return driver as unknown as BrowserPageDriver;
+      },
+    },
+  });
+  mcp = new DesktopBrowserMcp(
+    (request, signal) => bench.manager.executeBrowserMcp(request, signal),
+    bench.clock,
+  );
+});
+
+interface Told {
+  readonly targetRef: string;
+  readonly [more: string]: unknown;
+}
+
+async function call(
+  name: string,
+  arguments_: object = {},
+  signal = new AbortController().signal,
+): Promise<Told> {
+  calls += 1;
+  const params = { name, arguments: arguments_, _meta: { sessionKey: "chat", operationId: `call-${calls}` } };
+  const message = { jsonrpc: "2.0", id: 1, method: "tools/call", params };
+  const { result } = (await mcp.handle(message, signal)) as {
+    result: { structuredContent: Told };
+  };
+  return result.structuredContent;
+}
+
+const CLICK = { action: "click", ref: "e" };
+
+it("goes on browsing after a refusal, a tab that has gone and a page that went elsewhere", async () => {
+  const tabs = [];
+  for (let count = 0; count < 8; count++) tabs.push(await call("browser_open", { url: SITE }));
+  const [first] = tabs;
+  expect(first).toMatchObject({ url: SITE, pageState: "ready", kind: "url-preview" });
+  expect(await call("browser_open", { url: SITE })).toMatchObject({
+    code: "RESOURCE_LIMIT",
+    outcome: "not_started",
+    retryable: false,
+    recovery: "list_tabs",
+  });
+  const { targetRef } = first as Told;
+  expect(await call("browser_tab", { targetRef, tabAction: "close" })).toMatchObject({ closed: true });
+  await settle();
+  expect(await call("browser_navigate", { targetRef, url: SITE })).toMatchObject({
+    code: "TARGET_NOT_FOUND",
+  });
+  expect(await call("browser_open", { url: SITE, contextTargetRef: targetRef })).toMatchObject({
+    code: "TARGET_NOT_FOUND",
+    outcome: "not_started",
+  });
+  expect(await call("browser_open", { url: SITE })).toMatchObject({ pageState: "ready" });
+  const { targets } = await call("browser_tabs");
+  expect(targets).toHaveLength(8);
+});
+
+it("goes along with a page that sends itself on, but not where the user sends the tab", async () => {
+  const held = bench.holdLoads();
+  const opening = call("browser_open", { url: SITE });
+  await settle();
+  const [surfaceId = ""] = bench.manager.surfaces.keys();
+  bench.page(surfaceId).navigate(`${SITE}home`);
+  await settle();
+  held.at(-1)?.finish();
+  await bench.clock.advance(100);
+  const tab = await opening;
+  expect(tab).toMatchObject({ url: `${SITE}home`, pageState: "ready" });
+
+  const navigating = call("browser_navigate", { targetRef: tab.targetRef, url: SITE });
+  await settle();
+  bench.page(surfaceId).navigate(`${SITE}home`);
+  await bench.clock.advance(100);
+  bench.navigate(surfaceId, "navigate", { url: `${SITE}other` });
+  await bench.clock.advance(100);
+  expect(await navigating).toMatchObject({ code: "PAGE_CHANGED", outcome: "unknown" });
+});
+
+it("has asked for nothing when it is called off before its tab is there, or before its turn", async () => {
+  const callOff = new AbortController();
+  let connect = () => {};
+  connected = new Promise((resolve) => (connect = resolve));
+  const opening = call("browser_open", { url: SITE }, callOff.signal);
+  await settle();
+  callOff.abort();
+  const nothing = { code: "TIMEOUT", outcome: "not_started" };
+  expect(await opening).toMatchObject(nothing);
+  connect();
+  await settle();
+  expect(bench.manager.surfaces.size).toBe(0);
+
+  const { targetRef } = await call("browser_open", { url: SITE });
+  const driver = drivers.at(-1) as StubDriver;
+  let clickEnds = (_result: object) => {};
+  driver.onAct = () => new Promise((resolve) => (clickEnds = resolve));
+  const first = call("browser_act", { targetRef, ...CLICK });
+  await settle();
+  const giveUp = new AbortController();
+  const second = call("browser_act", { targetRef, ...CLICK }, giveUp.signal);
+  await settle();
+  giveUp.abort();
+  expect(await second).toMatchObject(nothing);
+  clickEnds({ performed: true });
+  expect(await first).toMatchObject({ performed: true });
+  await settle();
+  expect(driver.did).toEqual(["click"]);
+});
+
+it("says at once that a dialog stands in the way, and goes on only when the click has ended", async () => {
+  const { targetRef } = await call("browser_open", { url: SITE });
+  const [driver] = drivers as [StubDriver];
+  let clickEnds = () => {};
+  driver.onAct = () => {
+    driver.pendingDialog = DIALOG;
+    driver.idle = new Promise((resolve) => (clickEnds = resolve));
+    return { performed: false, execution: { state: "blocked", outcome: "unknown", retryable: false } };
+  };
+  expect(await call("browser_act", { targetRef, ...CLICK })).toMatchObject({
+    execution: { state: "blocked" },
+  });
+  expect(await call("browser_observe", { targetRef })).toMatchObject({
+    execution: { state: "blocked", reason: "dialog" },
+    observation: { consistency: "blocked", targetRef },
+  });
+  const { targets } = await call("browser_tabs");
+  expect(targets).toMatchObject([{ dialog: DIALOG }]);
+
+  const answer = call("browser_handle_dialog", { targetRef, dialogId: "d", accept: true });
+  await settle();
+  expect(driver.did).toEqual(["click", "answer"]);
+  clickEnds();
+  expect(await answer).toMatchObject({ performed: true, observation: { text: "Here" } });
+});
+
+it("never says that nothing has happened once the click was on its way", async () => {
+  const { targetRef } = await call("browser_open", { url: SITE });
+  const [driver] = drivers as [StubDriver];
+  const [record] = [...bench.manager.surfaces.values()];
+  if (!record) throw new Error("There is no tab.");
+  driver.onAct = ({ assertCurrent }) => {
+    record.browserUnresponsive = true;
+    assertCurrent();
+    return {};
+  };
+  expect(await call("browser_act", { targetRef, ...CLICK })).toMatchObject({
+    code: "PAGE_UNRESPONSIVE",
+    outcome: "unknown",
+    retryable: false,
+    recovery: "inspect",
+  });
+  expect(await call("browser_observe", { targetRef })).toMatchObject({
+    code: "PAGE_UNRESPONSIVE",
+    outcome: "not_started",
+    retryable: true,
+  });
+});
+
+it("lets nobody act on a page that asks for a permission, but look at one that waits for a file", async () => {
+  const { surfaceId, targetRef } = await call("browser_open", { url: SITE });
+  const [driver] = drivers as [StubDriver];
+  driver.pendingFileChooser = { chooserId: "c", multiple: false, documentEpoch: 1 } as never;
+  expect(await call("browser_act", { targetRef, ...CLICK })).toMatchObject({
+    execution: { state: "blocked", reason: "file_chooser" },
+    observation: { hostBlockers: [{ kind: "file_chooser", chooserId: "c" }] },
+  });
+  expect(await call("browser_observe", { targetRef })).toMatchObject({ observation: { text: "Here" } });
+  const page = bench.page(String(surfaceId));
+  const door = { url: SITE, host: "site.test", port: 443, isProxy: false, scheme: "basic", realm: "Members" };
+  void page.storage.rules?.login?.({ page, ...door });
+  expect(await call("browser_observe", { targetRef })).toMatchObject({
+    execution: { reason: "requires_user" },
+  });
+  expect(driver.did).toEqual(["observe"]);
+});
+
+it("gives every document of a hidden tab a size, until the Control UI has placed the tab", async () => {
+  const layouts = () =>
+    bench.host
+      .asked("devTools.send")
+      .filter((sent) => JSON.stringify(Object(sent).method).includes("Emulation")).length;
+  const { surfaceId, targetRef } = await call("browser_open", { url: SITE });
+  const atFirst = layouts();
+  expect(atFirst).toBeGreaterThanOrEqual(2);
+  await call("browser_navigate", { targetRef, url: `${SITE}next` });
+  await settle();
+  expect(layouts()).toBe(atFirst + 2);
+  bench.place(String(surfaceId));
+  await call("browser_navigate", { targetRef, url: `${SITE}last` });
+  await settle();
+  expect(layouts()).toBe(atFirst + 2);
+  expect(bench.told(String(surfaceId), "browser-opened")).toHaveLength(1);
+});
+
+it("tells the Control UI of the agent's tabs, also of an empty one and of one that fails", async () => {
+  const empty = await call("browser_open");
+  bench.host.answers.load = () => ({ code: "ERR_CONNECTION_REFUSED", number: -102 });
+  const failed = await call("browser_open", { url: SITE });
+  expect(failed).toMatchObject({ code: "NAVIGATION_FAILED", navigation: { url: SITE } });
+  const opened = bench.events.filter(({ type }) => type === "browser-opened");
+  expect(opened).toMatchObject([
+    { detail: { targetRef: empty.targetRef, url: "about:blank" } },
+    { detail: { targetRef: failed.targetRef, navigationError: { code: "ERR_CONNECTION_REFUSED" } } },
+  ]);
+});
+
+it("follows the conversation's task with the cursors of its tabs", async () => {
+  const tasks: unknown[] = [];
+  const { surfaceId } = await call("browser_open", { url: SITE });
+  const { pointer } = bench.record(String(surfaceId));
+  if (!pointer) throw new Error("The tab has no cursor.");
+  pointer.setTask = async (task) => void tasks.push(task);
+  const tell = (taskId: string, active: unknown) =>
+    bench.manager.setBrowserAutomationState({ sessionKey: "chat", taskId, active });
+  expect(await tell("one", "true")).toEqual({ ok: false, message: "Invalid browser activity." });
+  await tell("one", true);
+  await tell("two", true);
+  // The first task's end comes late.
+  expect(await tell("one", false)).toEqual({ ok: true });
+  await tell("two", false);
+  expect(tasks).toEqual(["one", "two", null]);
+});
+
+it("releases on the plain route what it has pressed, although the time is over", async () => {
+  const { surfaceId, targetRef } = await call("browser_open", { url: SITE });
+  const record = bench.record(String(surfaceId));
+  const documentGeneration = record.annotationDocumentGeneration;
+  record.browserAnchors.set("e", { objectId: "1", documentGeneration });
+  const ending = new AbortController();
+  const mouse: unknown[] = [];
+  bench.host.answers.devTools = (method, parameters) => {
+    const { functionDeclaration, type } = parameters as Readonly<Record<string, string>>;
+    if (method === "Input.dispatchMouseEvent") mouse.push(type);
+    if (type === "mousePressed") ending.abort();
+    const value = functionDeclaration?.includes("scrollIntoView")
+      ? { x: 5, y: 5, width: 9, height: 9 }
+      : true;
+    return { result: { value } };
+  };
+  const request = { operation: "act", action: "click", ref: "e", targetRef, sessionKey: "chat" } as const;
+  await expect(bench.manager.executeBrowser(request, ending.signal)).rejects.toMatchObject({
+    code: "TIMEOUT",
+  });
+  expect(mouse).toEqual(["mouseMoved", "mousePressed", "mouseReleased"]);
+});
+
+it("tells an agent that wants the gateway's own page to go elsewhere, and lets it", async () => {
+  const refused = { code: "NAVIGATION_BLOCKED", outcome: "not_started", recovery: "change_url_or_network" };
+  expect(await call("browser_open", { url: `${GATEWAY}/` })).toMatchObject(refused);
+  const { targetRef } = await call("browser_open", { url: SITE });
+  expect(await call("browser_navigate", { targetRef, url: `${GATEWAY}/` })).toMatchObject(refused);
+  expect(await call("browser_navigate", { targetRef, url: `${SITE}next` })).toMatchObject({ loading: false });
+});

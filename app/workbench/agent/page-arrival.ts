@@ -1,0 +1,83 @@
+import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
+import { sleep } from "../../core/clock.ts";
+import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
+import { isLeavingDocument, noteBrowserNavigationFailure, pageChanged } from "../surface/browser-document.ts";
+import { browserHostBlockers } from "../surface/browser-targets.ts";
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+
+/**
+ * Many pages send on whoever opens them: to a sign-in, to another language, to their own first view. The agent is taken along, as
+ * the user is.
+ */
+
+const POLL_MS = 50;
+/** A page that loads nothing for so long will not arrive. */
+const IDLE_MS = 500;
+/** A page may go on while it is looked at, but not for ever. */
+const MAX_LOOKS = 3;
+
+/** Somebody has to answer first, and the page stands still until then. */
+export function isHeld(record: NativeWorkbenchSurfaceRecord): boolean {
+  return Boolean(record.pageDriver?.pendingDialog) || browserHostBlockers(record).length > 0;
+}
+
+/**
+ * Completes when the tab's page has arrived, has failed or waits for somebody. Fails when the signal aborts, and when the user or
+ * another call has sent the tab elsewhere since there were so many `commands`.
+ */
+async function followPage(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  commands: number,
+  signal: AbortSignal,
+): Promise<void> {
+  let idleMs = 0;
+  while (!hasArrived(record)) {
+    const isOurs = manager.isCurrent(record) && record.browserNavigationCommands === commands;
+    if (!isOurs || record.browserNavigationStopped || idleMs >= IDLE_MS) throw pageChanged(record);
+    await sleep(manager.options.clock, POLL_MS, signal);
+    idleMs = record.contents.isLoading ? 0 : idleMs + POLL_MS;
+  }
+}
+
+/** The same for a load that the agent has begun: as for any other, the end of its time is the end of the load. */
+export async function awaitArrival(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  commands: number,
+  signal: AbortSignal,
+): Promise<void> {
+  try {
+    await followPage(manager, record, commands, signal);
+  } catch (error) {
+    if (error instanceof DesktopBrowserError) throw error;
+    noteBrowserNavigationFailure(manager, record, record.documentUrl, "ERR_TIMED_OUT");
+    record.contents.stop();
+  }
+}
+
+function hasArrived(record: NativeWorkbenchSurfaceRecord): boolean {
+  const hasEnded =
+    record.browserNavigationError !== undefined || record.browserDownloadedDocument !== undefined;
+  return hasEnded || isHeld(record) || !(isLeavingDocument(record) || record.contents.isLoading);
+}
+
+/** What `look` shows of the page where it has arrived. */
+export async function lookAtArrival(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  signal: AbortSignal,
+  look: () => Promise<object>,
+): Promise<object> {
+  const { browserNavigationCommands: commands } = record;
+  for (let looks = 1; ; looks++) {
+    const { annotationDocumentGeneration: generation } = record;
+    const seen = await look();
+    if (record.annotationDocumentGeneration === generation || looks === MAX_LOOKS) return seen;
+    const isThere = await followPage(manager, record, commands, signal).then(
+      () => true,
+      () => false,
+    );
+    if (!isThere) return seen;
+  }
+}

@@ -1,0 +1,282 @@
+import { beforeEach, describe, expect, it, test } from "vitest";
+import type { MemoryPage } from "../../../hosts/memory/page.ts";
+import type { MemoryStorage } from "../../../hosts/memory/storage.ts";
+import type { RequestKind, StorageRequest, StorageRules } from "../../platform/storage.ts";
+import { ownerOf } from "../rules/managed-download.ts";
+import { GATEWAY, PREVIEW, SITE, settle, TestWorkbench } from "../testing.ts";
+
+const WITHOUT_WEBRTC = { result: { value: true } };
+
+let bench: TestWorkbench;
+beforeEach(() => {
+  bench = new TestWorkbench();
+  bench.host.answers.devTools = (method) => (method === "Runtime.evaluate" ? WITHOUT_WEBRTC : {});
+});
+
+function storageOf(surfaceId: string): MemoryStorage {
+  return bench.page(surfaceId).storage;
+}
+
+function rulesOf(surfaceId: string): StorageRules {
+  return storageOf(surfaceId).rules ?? {};
+}
+
+function requestOf(page: MemoryPage, url: string, kind: RequestKind = "image"): StorageRequest {
+  return { id: 0, url, method: "GET", kind, page, frame: page.topFrame };
+}
+
+describe("an HTML artifact from memory", () => {
+  async function create(allowRemoteResources = false, data = new TextEncoder().encode("<h1>Tides")) {
+    const payload = {
+      data,
+      name: "tides.html",
+      mime: "text/html",
+      scopeId: "chat",
+      allowRemoteResources,
+    } as const;
+    const request = { version: 1, surfaceId: "artifact", kind: "artifact-html", payload } as const;
+    expect(await bench.manager.createSurfaceFromControlUi(request)).toMatchObject({ ok: true });
+    return bench.page("artifact");
+  }
+
+  it("stays as it was handed over, and is all that there is at its address", async () => {
+    const data = new TextEncoder().encode("<h1>Tides");
+    const page = await create(false, data);
+    data.fill(32);
+    const ask = (url: string, method = "GET") => page.storage.answer(new Request(url, { method }));
+    const document = await ask(page.url);
+    expect(await document.text()).toBe("<h1>Tides");
+    expect(document.headers.get("content-security-policy")).toMatch(
+      /^default-src 'none'; .*img-src 'self' data: blob:;/,
+    );
+    expect((await ask(`${page.url}?a=1`)).status).toBe(404);
+    expect((await ask(page.url, "POST")).status).toBe(404);
+    expect(bench.told("artifact", "missing-resource")).toEqual([{ path: "/index.html?a=1" }]);
+    await bench.manager.destroySurface("artifact");
+    await settle();
+    expect(page.storage.serves("pellowmarsh-artifact")).toBe(false);
+  });
+
+  it.each<[RequestKind, string, boolean, string]>([
+    ["image", "https://site.test/a.png", true, "allow"],
+    ["image", "https://site.test/a.png", false, "cancel"],
+    ["image", "http://site.test/a.png", true, "cancel"],
+    ["script", "https://site.test/a.js", true, "cancel"],
+  ])("gets an answer for its %s %s, remote resources %s: %s", async (kind, url, allowsRemote, verdict) => {
+    const page = await create(allowsRemote);
+    expect(await rulesOf("artifact").request?.(requestOf(page, url, kind))).toBe(verdict);
+  });
+
+  it("has no way out past its rules, unless it may fetch from elsewhere anyway", async () => {
+    await create();
+    const origin = new URL(bench.page("artifact").url);
+    expect(bench.host.asked("storage.confineTo")).toMatchObject([
+      { origin: `${origin.protocol}//${origin.host}` },
+    ]);
+    await create(true);
+    expect(bench.host.asked("storage.confineTo")).toHaveLength(1);
+    expect(bench.host.asked("page.limitWebRtc")).toHaveLength(2);
+  });
+
+  it("has 256 requests, refused ones included", async () => {
+    const page = await create(true);
+    const ask = (url: string) => rulesOf("artifact").request?.(requestOf(page, url));
+    for (let count = 0; count < 255; count++) ask("http://site.test/refused.png");
+    expect([ask("https://site.test/a.png"), ask("https://site.test/a.png")]).toEqual(["allow", "cancel"]);
+  });
+});
+
+describe("an offline preview", () => {
+  it("reaches its own origin only, and tells once that it wanted more", async () => {
+    await bench.createPreview("preview", "offline");
+    const page = bench.page("preview");
+    const ask = (url: string) => rulesOf("preview").request?.(requestOf(page, url, "xhr"));
+    const own = PREVIEW.replace("http", "ws");
+    expect([ask(`${PREVIEW}/a.css`), ask(`${own}/live`), ask("data:,")]).toEqual(["allow", "allow", "allow"]);
+    const gateway = GATEWAY.replace("127.0.0.1", "localhost");
+    expect([ask(SITE), ask(SITE), ask(gateway)]).toEqual(Array(3).fill("cancel"));
+    expect(bench.told("preview", "blocked-action")).toEqual([
+      { action: "network", reason: "offline-policy" },
+      { action: "gateway", reason: "privileged-origin-isolated" },
+    ]);
+    expect(bench.host.asked("storage.confineTo")).toEqual([{ storage: page.storage, origin: PREVIEW }]);
+    const answered = { ...requestOf(page, `${PREVIEW}/`, "mainFrame"), status: 200 };
+    const headers = { "content-security-policy": ["img-src *"], "x-dns-prefetch-control": ["on"] };
+    expect(rulesOf("preview").headers?.({ ...answered, headers })).toEqual({
+      "content-security-policy": ["img-src *", "webrtc 'block'"],
+      "X-DNS-Prefetch-Control": ["off"],
+    });
+  });
+
+  it("does not come up when its pages could still call other browsers", async () => {
+    bench.host.answers.devTools = (method) =>
+      method === "Page.addScriptToEvaluateOnNewDocument" ? { identifier: "7" } : { result: { value: false } };
+    const message = "The offline browser isolation guard could not disable WebRTC.";
+    expect(await bench.createPreview("preview", "offline")).toEqual({ ok: false, message });
+    expect(bench.told("preview")).toEqual(["error"]);
+    const commands = bench.host.asked("devTools.send") as { method: string; parameters: object }[];
+    expect(commands.at(-1)).toMatchObject({
+      method: "Page.removeScriptToEvaluateOnNewDocument",
+      parameters: { identifier: "7" },
+    });
+  });
+});
+
+test("a preview tells once for each document that it lacks a file of its own", async () => {
+  await bench.createPreview();
+  const page = bench.page("preview");
+  const ends = (url: string, status: number | null, error: string | null = null) =>
+    rulesOf("preview").ended?.({ ...requestOf(page, url), status, error });
+  ends("https://site.test/a.png", 404);
+  ends(`${PREVIEW}/given-up.mp4`, null, "net::ERR_ABORTED");
+  expect(bench.told("preview", "missing-resource")).toEqual([]);
+  ends(`${PREVIEW}/a.png`, 404);
+  ends(`${PREVIEW}/b.png`, null, "net::ERR_CONNECTION_RESET");
+  expect(bench.told("preview", "missing-resource")).toEqual([{ reason: "http-error" }]);
+  page.navigate(`${PREVIEW}/notes.html`);
+  await settle();
+  ends(`${PREVIEW}/b.png`, null, "net::ERR_CONNECTION_RESET");
+  expect(bench.told("preview", "missing-resource").at(-1)).toEqual({ reason: "network-error" });
+});
+
+test("a PDF becomes a file when the agent wants one, and keeps its name", async () => {
+  await bench.openTab("tab");
+  const page = bench.page("tab");
+  const pdf = { ...requestOf(page, "https://site.test/a.pdf", "mainFrame"), status: 200 };
+  const headers = {
+    "Content-Type": ["application/pdf"],
+    "content-disposition": ["inline; filename=tides.pdf"],
+  };
+  expect(rulesOf("tab").headers?.({ ...pdf, headers })).toBeUndefined();
+  const { downloads } = bench.manager.options.browser;
+  await downloads.arm(ownerOf(bench.record("tab")), new AbortController().signal);
+  expect(rulesOf("tab").headers?.({ ...pdf, kind: "subFrame", headers })).toBeUndefined();
+  expect(rulesOf("tab").headers?.({ ...pdf, headers })).toEqual({
+    "Content-Type": ["application/pdf"],
+    "Content-Disposition": ["attachment; filename=tides.pdf"],
+  });
+  expect(bench.record("tab").browserDownloadNavigation).toMatchObject({ url: pdf.url });
+});
+
+describe("the viewer of a PDF that a page has made itself", () => {
+  const DATA = "data:application/pdf,a";
+  const tree = {
+    frameTree: {
+      frame: { url: SITE, mimeType: "text/html" },
+      childFrames: [{ frame: { url: DATA, mimeType: "application/pdf" } }],
+    },
+  };
+
+  it.each<[string, number, (page: MemoryPage) => void, string]>([
+    ["gets its files when the engine knows the PDF", 100, () => {}, "allow"],
+    [
+      "gets none when the page has moved on meanwhile",
+      100,
+      (page) => page.navigate(`${SITE}#next`),
+      "cancel",
+    ],
+    ["gets none when the engine takes too long", 1600, () => {}, "cancel"],
+  ])("%s", async (_, milliseconds, meanwhile, verdict) => {
+    await bench.openTab("tab");
+    const page = bench.page("tab");
+    bench.host.answers.devTools = () =>
+      new Promise((resolve) => bench.clock.after(milliseconds, () => resolve(tree)));
+    const url = `${bench.host.storages.pdfViewer.origin}/pdf_embedder.css`;
+    const request = { ...requestOf(page, url, "stylesheet"), frame: page.addFrame(DATA) };
+    const answer = rulesOf("tab").request?.(request);
+    meanwhile(page);
+    await bench.clock.advance(2000);
+    expect(await answer).toBe(verdict);
+  });
+});
+
+describe("a working copy", () => {
+  let revision: string | null;
+  let probes: number;
+  beforeEach(async () => {
+    revision = "1";
+    probes = 0;
+    bench.host.answers.fetch = async () => {
+      probes += 1;
+      return new Response(null, {
+        headers: revision === null ? {} : { "x-pellowmarsh-working-preview": "1", etag: revision },
+      });
+    };
+  });
+
+  const reloads = () => bench.host.asked("page.reload").length;
+
+  it("is loaded again when it was saved, but not while somebody works in it", async () => {
+    await bench.createPreview();
+    bench.place("preview");
+    await bench.clock.advance(3000);
+    expect([probes, reloads()]).toEqual([5, 0]);
+    revision = "2";
+    await bench.clock.advance(1000);
+    expect(reloads()).toBe(1);
+
+    bench.page("preview").press("a");
+    revision = "3";
+    await bench.clock.advance(5000);
+    expect(reloads()).toBe(1);
+    const asked = { background: false, assertCurrent: () => {} };
+    const check = () => bench.record("preview").workingPreview.check(asked);
+    await expect(check()).rejects.toMatchObject({ code: "REFRESH_DEFERRED" });
+    await bench.manager.navigateSurfaceFromControlUi({ version: 2, surfaceId: "preview", action: "reload" });
+    revision = "4";
+    await bench.clock.advance(1100);
+    expect(reloads()).toBe(3);
+    await check();
+  });
+
+  it("is looked at when it comes into view, and not while it is hidden", async () => {
+    await bench.createPreview();
+    await bench.clock.advance(5000);
+    expect(probes).toBe(1);
+    bench.place("preview");
+    await bench.clock.advance(0);
+    expect(probes).toBe(2);
+    bench.place("preview", false);
+    revision = "2";
+    await bench.clock.advance(5000);
+    expect([probes, reloads()]).toEqual([2, 0]);
+  });
+
+  it("does not reload another site that the user has gone to from there", async () => {
+    await bench.createPreview();
+    bench.place("preview");
+    bench.page("preview").navigate(SITE);
+    revision = "2";
+    await bench.clock.advance(5000);
+    expect(reloads()).toBe(0);
+  });
+
+  it("holds up an agent that would act on an old one", async () => {
+    await bench.createPreview();
+    const check = () =>
+      bench.record("preview").workingPreview.check({
+        background: false,
+        assertCurrent: () => {},
+      });
+    bench.holdLoads();
+    revision = "2";
+    const slow = expect(check()).rejects.toMatchObject({ code: "PAGE_NOT_READY" });
+    await bench.clock.advance(3000);
+    await slow;
+    bench.host.answers.load = () => ({ status: 200 });
+    await bench.page("preview").reload();
+    bench.host.answers.fetch = async () => new Response(null, { status: 503 });
+    await expect(check()).rejects.toMatchObject({
+      code: "PAGE_NOT_READY",
+      message: "The working preview revision could not be checked. Retry after the preview reconnects.",
+    });
+  });
+
+  it("is told from a finished artifact with one look", async () => {
+    revision = null;
+    await bench.createPreview();
+    bench.place("preview");
+    await bench.clock.advance(5000);
+    expect(probes).toBe(1);
+  });
+});

@@ -1,0 +1,70 @@
+/**
+ * Questions about links that may not be followed where they stand. Nobody waits for the answers, and a surface has one such
+ * question open at a time, however often its page tries.
+ */
+
+import { httpUrl } from "../../core/http-url.ts";
+import type { Question } from "../../platform/dialogs.ts";
+import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
+import { externalProtocolUrl } from "../surface/surface-addresses.ts";
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
+import { endPageQuestions } from "./navigation-rules.ts";
+
+/** The link of an artifact preview wants a new window. */
+export async function confirmPopup(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  url: string,
+): Promise<void> {
+  const target = httpUrl(url);
+  if (!target) return;
+  const chosen = await ask(manager, record, {
+    title: "Open preview link",
+    message: "Where should this link open?",
+    detail: target.origin,
+    buttons: ["Current preview", "System browser", "Cancel"],
+    defaultButton: 0,
+    cancelButton: 2,
+  });
+  if (chosen === 1) return manager.options.platform.fileManager.openLink(url);
+  if (chosen !== 0 || !v2TopLevelNavigationAllowed(manager, record, url)) return;
+  endPageQuestions(record);
+  await record.contents.load(url);
+}
+
+/** A link wants the program for a mail, message or phone address. */
+export async function confirmExternalProtocol(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  url: string,
+): Promise<void> {
+  const target = externalProtocolUrl(url);
+  if (!target) return;
+  const chosen = await ask(manager, record, {
+    title: "Open an external application",
+    message: `Allow this preview to open ${target.protocol.slice(0, -1)}?`,
+    detail: "This action leaves the isolated Workbench preview.",
+    buttons: ["Open", "Cancel"],
+    defaultButton: 1,
+    cancelButton: 1,
+  });
+  if (chosen === 0) await manager.options.platform.fileManager.openLink(url);
+}
+
+/** Answers the button's index; null when the question could not be asked, or its surface has gone meanwhile. */
+async function ask(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  question: Omit<Question, "kind">,
+): Promise<number | null> {
+  const { disposed, isAskingAboutLink, owner } = record;
+  if (disposed || owner.isDestroyed || isAskingAboutLink) return null;
+  record.isAskingAboutLink = true;
+  try {
+    const chosen = await manager.options.platform.dialogs.askUser(owner, { kind: "question", ...question });
+    return record.disposed || record.crashed ? null : chosen;
+  } finally {
+    record.isAskingAboutLink = false;
+  }
+}

@@ -1,0 +1,161 @@
+import type { BrowserRequestOf } from "../../browser/browser-request.ts";
+import { notStarted } from "../../browser/desktop-browser-error.ts";
+import type {
+  BrowserPageDriver,
+  BrowserRun,
+  ManagedDownloadOwner,
+} from "../../browser/driver/page-driver.ts";
+import type { NavigationRequest } from "../../platform/pages.ts";
+import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+import { DownloadAttempt } from "./download-attempt.ts";
+import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
+
+/**
+ * A file that the agent clicks for goes to the agent and not to the user. The click often delivers it in another tab, a popup or
+ * a named one, so for the time of the click the tab lends its claim to those that it sends somewhere.
+ */
+
+/**
+ * Who gets a file of this tab in place of the user, when it was first asked for at the address; any file when left out. Asked in the
+ * middle of the engine's events, so it never waits.
+ */
+export function managedDownloadOwner(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  address?: string,
+): ManagedDownloadOwner | null {
+  if (!isOpenTab(record)) return null;
+  const { downloads } = manager.options.browser;
+  const claims = ({ browserDownloadAttempt: attempt }: NativeWorkbenchSurfaceRecord) =>
+    address === undefined || attempt === undefined || attempt.claims(address);
+  if (downloads.isArmed(ownerOf(record))) return claims(record) ? ownerOf(record) : null;
+  const { browserDownloadParent: grant } = record;
+  const parent = [...manager.surfaces.values()].find(({ targetRef }) => targetRef === grant?.targetRef);
+  const isLent =
+    parent !== undefined &&
+    isOpenTab(parent) &&
+    !parent.contents.isDestroyed &&
+    parent.browserDownloadAttempt === grant?.attempt &&
+    sharesEverything(parent, record) &&
+    claims(parent);
+  return isLent && downloads.isArmed(ownerOf(parent)) ? ownerOf(parent) : null;
+}
+
+export function ownerOf({
+  contentsId,
+  scopeId,
+  targetRef,
+}: NativeWorkbenchSurfaceRecord): ManagedDownloadOwner {
+  return { sessionKey: scopeId, targetRef, contentsId };
+}
+
+function isOpenTab({ disposed, kind, mode }: NativeWorkbenchSurfaceRecord): boolean {
+  return kind === "url-preview" && mode === "full" && !disposed;
+}
+
+function sharesEverything(one: NativeWorkbenchSurfaceRecord, other: NativeWorkbenchSurfaceRecord): boolean {
+  return (
+    one.previewSession === other.previewSession && one.scopeId === other.scopeId && one.owner === other.owner
+  );
+}
+
+/** A popup may deliver what its opener's click has asked for. */
+export function lendToPopup(
+  manager: NativeWorkbenchSurfaceManager,
+  opener: NativeWorkbenchSurfaceRecord,
+  popup: NativeWorkbenchSurfaceRecord,
+): void {
+  const { browserDownloadAttempt: attempt, targetRef } = opener;
+  if (attempt === undefined || !managedDownloadOwner(manager, opener)) return;
+  popup.browserDownloadParent = { targetRef, attempt };
+}
+
+/** A page sends a tab somewhere. Whoever does that lends it its claim, or ends the one that somebody else has lent. */
+export function lendOnNavigation(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  { initiator, isRedirect, isTopFrame, url }: NavigationRequest,
+): void {
+  const { contents, owner } = record;
+  if (!isTopFrame || isRedirect || !isOpenTab(record) || contents.isDestroyed || owner.isDestroyed) return;
+  const { downloads } = manager.options.browser;
+  const source = initiator?.top ?? null;
+  const isAllowed = v2TopLevelNavigationAllowed(manager, record, url);
+  const parent = [...manager.surfaces.values()].find(
+    (other) =>
+      other !== record &&
+      isOpenTab(other) &&
+      other.browserDownloadAttempt !== undefined &&
+      sharesEverything(other, record) &&
+      source !== null &&
+      other.contents.topFrame?.treeId === source.treeId,
+  );
+  if (parent?.browserDownloadAttempt && isAllowed && downloads.isArmed(ownerOf(parent))) {
+    if (downloads.isArmed(ownerOf(record))) return;
+    record.browserDownloadParent = { targetRef: parent.targetRef, attempt: parent.browserDownloadAttempt };
+    return;
+  }
+  const isOwn = source !== null && source.treeId === contents.topFrame?.treeId;
+  const isFirstOfPopup =
+    source === null &&
+    !record.initialDocumentCommitted &&
+    record.openerTargetRef === record.browserDownloadParent?.targetRef;
+  const keeps = isAllowed && (isOwn || isFirstOfPopup) && managedDownloadOwner(manager, record) !== null;
+  if (!keeps) record.browserDownloadParent = undefined;
+}
+
+/** Clicks, and waits for the file that comes of it. The popups that were opened for nothing else go with the attempt. */
+export async function downloadByClick(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  driver: BrowserPageDriver,
+  request: BrowserRequestOf<"act"> & { readonly ref: string },
+  run: BrowserRun,
+): Promise<object> {
+  const { downloads } = manager.options.browser;
+  const capture = await downloads.arm(ownerOf(record), run.signal).catch((error) => {
+    throw notStarted(error, "inspect");
+  });
+  const { ref, sessionKey, targetRef } = request;
+  const link = await driver.linkOf(ref, run).catch(() => null);
+  const attempt = new DownloadAttempt(manager.options.clock, record.contents, link);
+  record.browserDownloadAttempt = attempt;
+  try {
+    run.assertCurrent();
+    const click = { operation: "act", action: "click", ref, sessionKey, targetRef } as const;
+    const result = { ...(await driver.act(click, run)), action: "download" };
+    attempt.clicked();
+    const isBlocked = result.execution && "state" in result.execution;
+    return { ...result, download: isBlocked ? NOT_CAPTURED : await capture.completed };
+  } finally {
+    record.browserDownloadAttempt = undefined;
+    attempt.end();
+    capture.cancel();
+    await endGrants(manager, record.targetRef, attempt);
+  }
+}
+
+const NOT_CAPTURED = {
+  state: "not_captured",
+  managedCapture: false,
+  reason: "dialog_blocked",
+  message:
+    "The dialog interrupted download capture. Resolve it according to the task; accepting may use the native save dialog. No managed artifact was created.",
+};
+
+async function endGrants(
+  manager: NativeWorkbenchSurfaceManager,
+  targetRef: string,
+  attempt: DownloadAttempt,
+): Promise<void> {
+  for (const record of [...manager.surfaces.values()]) {
+    const grant = record.browserDownloadParent;
+    if (grant?.targetRef !== targetRef || grant.attempt !== attempt) continue;
+    record.browserDownloadParent = undefined;
+    // It was there for the document that has become a file.
+    if (record.browserCapturedPdfNavigation && !record.initialDocumentCommitted) {
+      await manager.destroyRecord(record);
+    }
+  }
+}

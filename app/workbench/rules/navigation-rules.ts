@@ -1,0 +1,114 @@
+import { normalizeBrowserNavigationUrl } from "../../browser/browser-action-contract.ts";
+import { httpUrl } from "../../core/http-url.ts";
+import type { NavigationRequest } from "../../platform/pages.ts";
+import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
+import { isDocumentHidden, isLeavingDocument } from "../surface/browser-document.ts";
+import { pageStateOf } from "../surface/browser-targets.ts";
+import { externalProtocolUrl, withoutCredentials } from "../surface/surface-addresses.ts";
+import type { NativeWorkbenchNavigationState } from "../surface/surface-events.ts";
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+import { reportPrivilegedGatewayBlock, v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
+
+/**
+ * Where a page may go by itself: links, scripts, forms, and the redirects of any server. What the shell loads is judged where
+ * it begins.
+ */
+export function judgeNavigation(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  request: NavigationRequest,
+): void {
+  const { isRedirect, isTopFrame, url } = request;
+  // What frames load is judged with every other request of the partition.
+  if (!isTopFrame && !isRedirect) return;
+  if (record.version === 1) {
+    // An HTML artifact keeps the document that it came with.
+    if (isRedirect || record.initialDocumentCommitted || url !== record.documentUrl) request.refuse();
+    return;
+  }
+  // An advert that is passed on from server to server must not end what the user does in the page.
+  if (isTopFrame) {
+    record.annotation.cancel(isRedirect ? "surface-redirect" : "surface-navigation");
+  }
+  if (!v2TopLevelNavigationAllowed(manager, record, url)) {
+    request.refuse();
+    reportPrivilegedGatewayBlock(manager, record, url);
+    if (!isRedirect && record.lastPress.isRecent && externalProtocolUrl(url)) {
+      manager.confirmExternalProtocol(record, url).catch(() => {});
+    }
+    manager.emit(record, "blocked-action", {
+      action: isRedirect ? "redirect" : "navigation",
+      targetUrl: withoutCredentials(url),
+      reason: "scheme-or-offline-policy",
+    });
+    return;
+  }
+  if (isTopFrame) endPageQuestions(record);
+}
+
+/** A new page begins without the permissions and logins that the old one was asking for. */
+export function endPageQuestions(record: NativeWorkbenchSurfaceRecord): void {
+  record.permissions.rejectPending();
+  record.logins.cancel();
+  record.logins.forgetAttempts();
+}
+
+/** Tells the Control UI where a surface is. A tab that it did not open itself is announced first, once. */
+export function emitNavigationState(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): void {
+  const { contents, crashed, disposed, version } = record;
+  if (version === 1 || disposed || crashed || contents.isDestroyed) return;
+  if (httpUrl(record.browserNavigationError?.url ?? contents.url)) announceTab(manager, record);
+  manager.emit(record, "navigation-state", navigationStateOf(manager, record));
+}
+
+/** Once for a tab that the Control UI did not open itself. */
+export function announceTab(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): void {
+  if (!record.browserOpenedHidden || record.popupAnnounced) return;
+  record.popupAnnounced = true;
+  showInControlUi(manager, record);
+}
+
+/** The Control UI takes the tab into its layout and shows it. */
+export function showInControlUi(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): void {
+  const { browserNavigationError: navigationError, contents, scopeId: sessionKey, targetRef } = record;
+  const detail = {
+    // The engine may still be making the page that a script writes into.
+    url: navigationError?.url ?? (contents.url || record.documentUrl),
+    title: contents.title,
+    sessionKey,
+    targetRef,
+    ...(navigationError && { navigationError }),
+  };
+  manager.emit(record, "browser-opened", detail);
+}
+
+function navigationStateOf(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): NativeWorkbenchNavigationState {
+  const { browserDownloadedDocument: file, browserNavigationError: error, contents } = record;
+  // What the user has asked for stands in the address bar while it loads.
+  const asked = isLeavingDocument(record) ? record.browserNavigationOwner?.url : undefined;
+  // The engine's own page in place of one that failed has an address that says nothing.
+  const shown = normalizeBrowserNavigationUrl(contents.url);
+  return {
+    targetRef: record.targetRef,
+    sessionKey: record.scopeId,
+    url: error?.url || file?.url || asked || shown || record.documentUrl,
+    title: file ? `Download: ${file.name}` : contents.title,
+    loading: !error && !file && contents.isLoading,
+    navigationError: error ?? null,
+    pageState: pageStateOf(manager, record),
+    canGoBack: contents.canGoBack || isDocumentHidden(record),
+    canGoForward: contents.canGoForward,
+  };
+}

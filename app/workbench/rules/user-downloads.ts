@@ -1,0 +1,138 @@
+import { randomUUID } from "node:crypto";
+import type { DownloadItem } from "../../platform/storage.ts";
+import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
+import { restoreBrowserDocumentAfterDownload, showDownloadedDocument } from "../surface/browser-document.ts";
+import type { BrowserNavigationOwner } from "../surface/browser-load.ts";
+import {
+  nativeWorkbenchDownloadAllowed,
+  withoutCredentials,
+  withoutFragment,
+} from "../surface/surface-addresses.ts";
+import type { BrowserDownloadNavigation, NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
+import { managedDownloadOwner } from "./managed-download.ts";
+import { shownTabOf } from "./unseen-tabs.ts";
+
+/** A file that the user saves from a browser tab. */
+export interface NativeWorkbenchUserDownload {
+  readonly record: NativeWorkbenchSurfaceRecord;
+  /** Empty until the file is complete. */
+  path: string;
+  state: "progressing" | "interrupted" | "completed" | "cancelled";
+}
+
+/** Of one tab; the oldest makes room. */
+const KEPT_DOWNLOADS = 8;
+const REPORT_INTERVAL_MS = 200;
+
+/**
+ * Decides at once about a download that a page of the owner's partition starts. One that the user wanted is saved where the
+ * user says; the Control UI follows it. Every other one is refused.
+ */
+export function startDownload(
+  manager: NativeWorkbenchSurfaceManager,
+  owner: NativeWorkbenchSurfaceRecord,
+  item: DownloadItem,
+  record: NativeWorkbenchSurfaceRecord | null,
+): void {
+  const receipt = record && receiptOf(record, item);
+  const lender = receipt && lentGesture(manager, record, item);
+  const agent = record && managedDownloadOwner(manager, record, item.chain[0] ?? item.url);
+  if (!record || (!agent && !lender && !isWantedByUser(record, item))) {
+    item.refuse();
+    manager.emit(record ? shownTabOf(manager, record) : owner, "blocked-action", {
+      action: "download",
+      targetUrl: withoutCredentials(item.url),
+      reason: "user-gesture-required",
+    });
+    return;
+  }
+  if (lender) {
+    lender.acceptDownload();
+    showDownloadedDocument(record, { url: receipt.url, name: item.fileName });
+  }
+  if (receipt) confirmReceipt(manager, record, receipt, item);
+  if (agent && manager.options.browser.downloads.capture(agent, item)) return;
+  item.dialogTitle = "Save preview download";
+  if (record.kind === "url-preview") followDownload(manager, shownTabOf(manager, record), item);
+  manager.emitNavigationState(record);
+}
+
+function isWantedByUser({ lastPress }: NativeWorkbenchSurfaceRecord, item: DownloadItem): boolean {
+  return nativeWorkbenchDownloadAllowed(item.hasUserGesture) && lastPress.takeDownload();
+}
+
+/** What the tab's present navigation has been answered with, when that is this file. */
+function receiptOf(
+  { browserDownloadNavigation, browserNavigationGeneration }: NativeWorkbenchSurfaceRecord,
+  item: DownloadItem,
+): BrowserDownloadNavigation | null {
+  const isPresent = browserDownloadNavigation?.generation === browserNavigationGeneration;
+  return isPresent && cameBy(item, browserDownloadNavigation.url) ? browserDownloadNavigation : null;
+}
+
+function cameBy({ chain }: DownloadItem, url: string): boolean {
+  return chain.some((address) => withoutFragment(address) === withoutFragment(url));
+}
+
+/**
+ * Who enters an address in the Control UI has done something for the file that comes of it, though the engine knows nothing
+ * of it. That holds for this one file, and only when every stop on the way to it is allowed.
+ */
+function lentGesture(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  item: DownloadItem,
+): BrowserNavigationOwner | null {
+  const { browserNavigationOwner: load, browserNavigationStopped } = record;
+  if (!load?.manualDownload || !load.started || load.cancelled || browserNavigationStopped) return null;
+  const isAllowed = item.chain.every((address) => v2TopLevelNavigationAllowed(manager, record, address));
+  return isAllowed && cameBy(item, load.url) ? load : null;
+}
+
+/** The engine may find back to the previous document now, after the save dialog, or somewhere in between. */
+function confirmReceipt(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  receipt: BrowserDownloadNavigation,
+  item: DownloadItem,
+): void {
+  receipt.confirmed = true;
+  const restore = () => restoreBrowserDocumentAfterDownload(manager, record);
+  restore();
+  item.done.listen(restore);
+  record.contents.runScript("0").then(restore, () => {});
+}
+
+/** Keeps the Control UI informed until the download has ended, also when its entry has made room. */
+function followDownload(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  item: DownloadItem,
+): void {
+  const { options, userDownloads } = manager;
+  const downloadId = `download-${randomUUID()}`;
+  const own = [...userDownloads].filter(([, download]) => download.record === record);
+  if (own.length >= KEPT_DOWNLOADS && own[0]) userDownloads.delete(own[0][0]);
+  const download: NativeWorkbenchUserDownload = { record, path: "", state: "progressing" };
+  userDownloads.set(downloadId, download);
+
+  const report = (downloadState: NativeWorkbenchUserDownload["state"]) => {
+    download.state = downloadState;
+    const { fileName: downloadName, receivedBytes, totalBytes } = item;
+    const detail = { downloadId, downloadName, downloadState, receivedBytes, totalBytes };
+    manager.emit(record, "download-state", detail);
+  };
+  let reportedAt = Number.NEGATIVE_INFINITY;
+  item.progress.listen((state) => {
+    const now = options.clock.monotonic();
+    if (now - reportedAt < REPORT_INTERVAL_MS) return;
+    reportedAt = now;
+    report(state);
+  });
+  item.done.listen((state) => {
+    if (state === "completed") download.path = item.savePath;
+    report(state);
+  });
+  report("progressing");
+}

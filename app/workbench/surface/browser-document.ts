@@ -1,0 +1,393 @@
+import { normalizeBrowserNavigationUrl } from "../../browser/browser-action-contract.ts";
+import type { BrowserOperation } from "../../browser/browser-request.ts";
+import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
+import { inTime } from "../../core/clock.ts";
+import { httpUrl } from "../../core/http-url.ts";
+import type { PopupRequest } from "../../platform/pages.ts";
+import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+import { invalidateBrowserAnchors } from "./browser-anchors.ts";
+import { TabLoad } from "./browser-load.ts";
+import { browserHostBlockers } from "./browser-targets.ts";
+import { setPhysicalVisibility } from "./surface-placement.ts";
+
+/**
+ * The document of a browser tab. The tab keeps its name, its place and its recovery controls through every navigation: one
+ * that fails, one that the user calls off, one that another replaces, and one that turns out to be a file.
+ */
+
+/** How long the engine may take to hand a file over after it has ended the navigation. */
+export const DOWNLOAD_HANDOVER_MS = 5000;
+
+export interface LoadOptions {
+  /** The referrer and form of a popup's first document. */
+  readonly request?: PopupRequest;
+  /** Ends the load: the agent's time is over. */
+  readonly signal?: AbortSignal;
+  /** Loads the present document again, whatever the address. */
+  readonly reload?: boolean;
+  readonly ignoreCache?: boolean;
+  /** The call ends as soon as the page waits for the user, while the load goes on. True when left out. */
+  readonly returnOnBlocker?: boolean;
+  /** The address may turn out to be a file, which the user then saves. */
+  readonly manualDownload?: boolean;
+}
+
+/** Every load that the shell itself begins in a tab. Of two, the newer one wins, and the older one changes nothing more. */
+export async function loadBrowserDocument(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  url: string,
+  options: LoadOptions = {},
+): Promise<void> {
+  const { signal, returnOnBlocker = true, manualDownload = false } = options;
+  if (signal?.aborted) {
+    const message = "Browser navigation was cancelled before loading.";
+    throw loadError("TIMEOUT", message, record, "not_started");
+  }
+  record.browserNavigationOwner?.supersede();
+  record.browserNavigationGeneration += 1;
+  retainDocument(record);
+  record.browserNavigationError = undefined;
+  const load = new TabLoad(record, normalizeBrowserNavigationUrl(url) ?? url, manualDownload, {
+    superseded: pageChanged(record),
+    cancelled: navigationCancelled(record),
+    restore: () => restoreBrowserDocumentAfterAbortedNavigation(manager, record),
+  });
+  record.browserNavigationOwner = load;
+
+  const outcome = settle(manager, record, load, begin(record, url, options), url, signal).finally(() => {
+    load.manualDownload = false;
+    if (record.browserNavigationPromise === outcome) record.browserNavigationPromise = undefined;
+    if (record.browserNavigationOwner === load) record.browserNavigationOwner = undefined;
+  });
+  record.browserNavigationPromise = outcome;
+
+  const waits = new AbortController();
+  const ends = [outcome];
+  if (returnOnBlocker) ends.push(...blockers(record, outcome, waits.signal));
+  // What nobody waits for any more may still fail.
+  for (const end of ends) end.catch(() => {});
+  try {
+    await Promise.race(ends);
+  } finally {
+    waits.abort();
+  }
+  if (load.cancelled) throw navigationCancelled(record);
+}
+
+/**
+ * Keeps what a navigation that never arrives gives back. While one is under way the tab's state is no longer that of its
+ * document, so what the first of several has kept stays.
+ */
+export function retainDocument(record: NativeWorkbenchSurfaceRecord): void {
+  const url = record.contents.topFrame?.url || record.contents.url || record.documentUrl;
+  const isThere = !record.browserNavigationError || isDocumentHidden(record);
+  if (record.browserPreviousDocument?.url === url && isThere) return;
+  record.browserPreviousDocument = {
+    url,
+    ready: record.browserDocumentReady,
+    stopped: record.browserNavigationStopped,
+    error: record.browserNavigationError,
+  };
+}
+
+/** Another document is on its way. One that is there and only waits for its last picture does not count. */
+export function isLeavingDocument(record: NativeWorkbenchSurfaceRecord): boolean {
+  return record.browserPreviousDocument !== undefined && !record.browserNavigationError;
+}
+
+/** A load has failed, or was stopped, before it replaced the user's document: that one is only out of sight. */
+export function isDocumentHidden(record: NativeWorkbenchSurfaceRecord): boolean {
+  const { browserHistoryBegun, browserNavigationError: error, browserPreviousDocument, contents } = record;
+  // The engine may have put a page of its own there, under the address that failed or under none on the web.
+  const isElsewhere = error !== undefined && error.url !== contents.url && httpUrl(contents.url) !== null;
+  return browserHistoryBegun && isElsewhere && browserPreviousDocument?.url === contents.url;
+}
+
+function begin(
+  { contents }: NativeWorkbenchSurfaceRecord,
+  url: string,
+  { ignoreCache = false, reload = false, request }: LoadOptions,
+): Promise<void> {
+  return reload ? contents.reload({ bypassCache: ignoreCache }) : contents.load(url, request);
+}
+
+/** What ends the wait before the load does. A question whether to leave the page is part of the load. */
+function blockers(
+  record: NativeWorkbenchSurfaceRecord,
+  outcome: Promise<void>,
+  signal: AbortSignal,
+): Promise<void>[] {
+  const dialog = record.pageDriver?.waitForPendingDialog(signal);
+  return [
+    waitForBrowserHostBlocker(record, signal),
+    ...(dialog ? [dialog.then(({ type }) => (type === "beforeunload" ? outcome : undefined))] : []),
+  ];
+}
+
+/** Completes with the load, or fails with what the caller should know of it. The order of the questions matters. */
+async function settle(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  load: TabLoad,
+  loading: Promise<void>,
+  url: string,
+  signal: AbortSignal | undefined,
+): Promise<void> {
+  const onAbort = () => {
+    if (!load.isCurrent) return load.fail(pageChanged(record));
+    load.manualDownload = false;
+    record.browserNavigationStopped = true;
+    noteBrowserNavigationFailure(manager, record, url, "ERR_TIMED_OUT");
+    load.fail(browserNavigationFailure(record));
+    record.contents.stop();
+  };
+  signal?.addEventListener("abort", onAbort, { once: true });
+  try {
+    await Promise.race([loading, load.ended]);
+    // A step within the document arrives without a new one.
+    if (load.isCurrent) record.browserPreviousDocument = undefined;
+  } catch (error) {
+    let failure = error;
+    if (load.cancelled) {
+      await afterUnloadAnswer(record);
+      throw navigationCancelled(record);
+    }
+    if (load.isCurrent && mayStillBeDownload(record, load, failure)) {
+      failure = await handover(manager, load, failure);
+    }
+    if (load.isCurrent && load.downloadAccepted) return restoreBrowserDocumentAfterDownload(manager, record);
+    if (load.isCurrent && hasBroughtNothing(record, load, failure) && stayOnDocument(manager, record)) return;
+    if (codeOf(failure) === "ERR_ABORTED") throw pageChanged(record);
+    if (!load.isCurrent) throw codeOf(failure) === "gone" ? targetClosed() : failure;
+    if (!record.browserNavigationError) {
+      const { number } = failure as { readonly number?: number };
+      noteBrowserNavigationFailure(manager, record, url, engineCodeOf(failure), number);
+    }
+    throw browserNavigationFailure(record);
+  } finally {
+    signal?.removeEventListener("abort", onAbort);
+  }
+}
+
+/** The server had no document to send, and no file. */
+function hasBroughtNothing(record: NativeWorkbenchSurfaceRecord, load: TabLoad, failure: unknown): boolean {
+  const isDownload = record.browserDownloadNavigation?.generation === load.generation;
+  return codeOf(failure) === "ERR_ABORTED" && !isDownload && !record.browserNavigationStopped;
+}
+
+/** Answers whether that is the empty page of a new tab, which is then all that the user gets. */
+function stayOnDocument(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): boolean {
+  const { browserHistoryBegun, browserPreviousDocument: previous } = record;
+  if (previous && !browserHistoryBegun) record.browserPreviousDocument = { ...previous, ready: true };
+  return restoreBrowserDocumentAfterAbortedNavigation(manager, record) && !browserHistoryBegun;
+}
+
+/** The engine ends the navigation to a file like one that failed, and may hand the file over only then. */
+function mayStillBeDownload(record: NativeWorkbenchSurfaceRecord, load: TabLoad, failure: unknown): boolean {
+  const code = codeOf(failure);
+  return (
+    load.manualDownload &&
+    load.started &&
+    !record.browserNavigationStopped &&
+    record.browserDownloadNavigation?.generation === load.generation &&
+    (code === "ERR_FAILED" || code === "ERR_ABORTED")
+  );
+}
+
+/** Answers how the load has failed after all. */
+async function handover(
+  { options }: NativeWorkbenchSurfaceManager,
+  load: TabLoad,
+  failure: unknown,
+): Promise<unknown> {
+  const end = Promise.race([load.accepted, load.ended]).then(
+    () => failure,
+    (error) => error,
+  );
+  return inTime(options.clock, DOWNLOAD_HANDOVER_MS, end, () => failure);
+}
+
+/** Completes when the engine has applied the user's answer to the question whether to leave the page. */
+export async function afterUnloadAnswer({
+  contents,
+  pageDriver,
+}: NativeWorkbenchSurfaceRecord): Promise<void> {
+  await contents.runScript("0").catch(() => {});
+  pageDriver?.finishNativeBeforeUnload(false);
+}
+
+/** The Control UI then shows its own page in the tab's place, which stays kept for the next document. */
+export function noteBrowserNavigationFailure(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  url: string,
+  code: string,
+  errorCode?: number,
+): void {
+  if (record.disposed || record.crashed || record.contents.isDestroyed) return;
+  record.browserDocumentReady = false;
+  record.browserNavigationError = {
+    url,
+    code,
+    ...(errorCode !== undefined && { errorCode }),
+    message: `Page navigation failed (${code}). The tab is still available, but its document is not ready.`,
+  };
+  invalidateBrowserAnchors(record);
+  setPhysicalVisibility(manager, record, false);
+  manager.emitNavigationState(record);
+}
+
+/** The failure that the tab holds, as the agent gets it. */
+export function browserNavigationFailure(
+  { browserNavigationError, targetRef }: NativeWorkbenchSurfaceRecord,
+  operation: BrowserOperation = "open",
+): DesktopBrowserError {
+  if (!browserNavigationError) throw new Error("The tab holds no failed navigation.");
+  const { code, errorCode, message, url } = browserNavigationError;
+  const codes: Readonly<Record<string, string>> = {
+    ERR_TIMED_OUT: "TIMEOUT",
+    ERR_BROWSER_INITIALIZATION_FAILED: "PAGE_NOT_READY",
+  };
+  return new DesktopBrowserError(codes[code] ?? "NAVIGATION_FAILED", message, 409, {
+    targetRef,
+    operation,
+    pageState: "navigation_failed",
+    navigation: { url, code, ...(errorCode !== undefined && { errorCode }) },
+    outcome: "completed",
+    retryable: false,
+    recovery: "change_url_or_network",
+  });
+}
+
+/** A navigation has ended before it brought a document. Answers whether the tab has its previous one back. */
+export function restoreBrowserDocumentAfterAbortedNavigation(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): boolean {
+  const { browserPreviousDocument: previous, contents } = record;
+  if (record.disposed || contents.isDestroyed) return false;
+  const present = normalizeBrowserNavigationUrl(contents.topFrame?.url || contents.url);
+  const isBack =
+    previous !== undefined && present !== null && present === normalizeBrowserNavigationUrl(previous.url);
+  // A preview keeps the address that it was leased under.
+  if (present !== null && record.kind === "url-preview") record.documentUrl = present;
+  if (isBack) {
+    record.browserDocumentReady = previous.ready;
+    record.browserNavigationStopped = previous.stopped;
+    record.browserNavigationError = previous.error;
+    record.browserPreviousDocument = undefined;
+  }
+  if (record.browserDocumentReady) manager.emit(record, "ready");
+  manager.emitNavigationState(record);
+  return isBack;
+}
+
+/** The answer to the present navigation is a file, and no document will come. */
+export function noteDownloadNavigation(
+  record: NativeWorkbenchSurfaceRecord,
+  url: string,
+  isCapturedPdf: boolean,
+): void {
+  record.browserDownloadNavigation = { url, generation: record.browserNavigationGeneration };
+  if (isCapturedPdf) record.browserCapturedPdfNavigation = true;
+}
+
+/** A tab without a document to go back to stands for the file. */
+export function showDownloadedDocument(
+  record: NativeWorkbenchSurfaceRecord,
+  file: NonNullable<NativeWorkbenchSurfaceRecord["browserDownloadedDocument"]>,
+): void {
+  if (record.initialDocumentCommitted && !record.browserPreviousDocument?.error) return;
+  record.browserDownloadedDocument = file;
+  record.browserDocumentReady = false;
+  record.browserNavigationError = undefined;
+}
+
+/**
+ * A navigation has become a download. Several events may find the page back on its previous document; the first that does
+ * completes the step.
+ */
+export function restoreBrowserDocumentAfterDownload(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): void {
+  const { browserDownloadNavigation: receipt, browserPreviousDocument: previous, contents } = record;
+  const isDownload = receipt?.confirmed && receipt.generation === record.browserNavigationGeneration;
+  if (!isDownload || record.disposed || contents.isDestroyed) return;
+  if (record.browserNavigationStopped || record.browserNavigationError) return;
+  if (record.browserDownloadedDocument) {
+    record.browserPreviousDocument = undefined;
+    record.browserDownloadNavigation = undefined;
+    manager.emitNavigationState(record);
+    return;
+  }
+  if (!previous || contents.isTopFrameLoading || contents.url !== previous.url) return;
+  if (restoreBrowserDocumentAfterAbortedNavigation(manager, record)) {
+    record.browserDownloadNavigation = undefined;
+  }
+}
+
+/** Completes when the page waits for somebody; fails when the signal aborts. */
+export function waitForBrowserHostBlocker(
+  record: NativeWorkbenchSurfaceRecord,
+  signal: AbortSignal,
+): Promise<void> {
+  if (browserHostBlockers(record).length > 0) return Promise.resolve();
+  return new Promise((resolve, reject) => {
+    const end = () => {
+      record.browserBlockerWaiters.delete(wake);
+      signal.removeEventListener("abort", fail);
+    };
+    const wake = () => {
+      end();
+      resolve();
+    };
+    const fail = () => {
+      end();
+      reject(new DesktopBrowserError("TIMEOUT", "Browser state listener ended."));
+    };
+    if (signal.aborted) return fail();
+    record.browserBlockerWaiters.add(wake);
+    signal.addEventListener("abort", fail, { once: true });
+  });
+}
+
+function codeOf(failure: unknown): string {
+  const code = failure instanceof Error && "code" in failure ? failure.code : "";
+  return typeof code === "string" ? code : "";
+}
+
+/** The engine's own name for the failure; everything else has failed for us alone. */
+function engineCodeOf(failure: unknown): string {
+  const code = codeOf(failure);
+  return code.startsWith("ERR_") ? code : "ERR_FAILED";
+}
+
+function loadError(
+  code: string,
+  message: string,
+  { targetRef }: NativeWorkbenchSurfaceRecord,
+  outcome: "not_started" | "unknown",
+): DesktopBrowserError {
+  const details = { targetRef, outcome, retryable: false, recovery: "inspect" } as const;
+  return new DesktopBrowserError(code, message, 409, details);
+}
+
+export function pageChanged(record: NativeWorkbenchSurfaceRecord): DesktopBrowserError {
+  const message = "Another navigation replaced this request. Inspect the current tab.";
+  return loadError("PAGE_CHANGED", message, record, "unknown");
+}
+
+function navigationCancelled(record: NativeWorkbenchSurfaceRecord): DesktopBrowserError {
+  const message = "The page remains open because leaving was cancelled.";
+  return loadError("NAVIGATION_CANCELLED", message, record, "not_started");
+}
+
+function targetClosed(): DesktopBrowserError {
+  return new DesktopBrowserError("TARGET_NOT_FOUND", "The browser target closed.");
+}

@@ -1,0 +1,95 @@
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+
+/** What others do to a load that the shell has begun in a tab. */
+export interface BrowserNavigationOwner {
+  /** As a URL parser writes it. */
+  readonly url: string;
+  /** The engine has begun this very navigation. */
+  started: boolean;
+  readonly cancelled: boolean;
+  /** The address may still turn out to be a file that the user saves. */
+  manualDownload: boolean;
+  readonly downloadAccepted: boolean;
+  /** The engine has handed the response over as a download. */
+  acceptDownload(): void;
+  /** Another navigation takes its place, or the user stops it before it has brought a document. */
+  supersede(): void;
+  /** The user stops a document that is there already: it has arrived as far as it ever will. */
+  finish(): void;
+  /** The user stays on the page. */
+  cancel(): void;
+}
+
+/** One load of a tab, from its begin until somebody ends it. */
+export class TabLoad implements BrowserNavigationOwner {
+  readonly url: string;
+  readonly generation: number;
+  started = false;
+  cancelled = false;
+  downloadAccepted = false;
+  manualDownload: boolean;
+  /** Settles only when somebody ends the load before the engine does. */
+  readonly ended: Promise<void>;
+  readonly accepted: Promise<void>;
+
+  readonly #record: NativeWorkbenchSurfaceRecord;
+  readonly #ways: { readonly superseded: Error; readonly cancelled: Error; restore(): void };
+  #finish = () => {};
+  #fail = (_error: Error) => {};
+  #accept = () => {};
+
+  constructor(
+    record: NativeWorkbenchSurfaceRecord,
+    url: string,
+    manualDownload: boolean,
+    ways: { readonly superseded: Error; readonly cancelled: Error; restore(): void },
+  ) {
+    this.#record = record;
+    this.#ways = ways;
+    this.url = url;
+    this.generation = record.browserNavigationGeneration;
+    this.manualDownload = manualDownload;
+    this.ended = new Promise((resolve, reject) => {
+      this.#finish = resolve;
+      this.#fail = reject;
+    });
+    // The engine may have ended the load first.
+    this.ended.catch(() => {});
+    this.accepted = new Promise((resolve) => {
+      this.#accept = resolve;
+    });
+  }
+
+  /** No newer navigation has begun in the tab, and it is still there. */
+  get isCurrent(): boolean {
+    const { browserNavigationGeneration, contents, crashed, disposed } = this.#record;
+    return !disposed && !crashed && !contents.isDestroyed && browserNavigationGeneration === this.generation;
+  }
+
+  acceptDownload(): void {
+    this.downloadAccepted = true;
+    this.manualDownload = false;
+    this.#accept();
+  }
+
+  supersede(): void {
+    this.fail(this.#ways.superseded);
+  }
+
+  finish(): void {
+    this.manualDownload = false;
+    this.#finish();
+  }
+
+  cancel(): void {
+    if (!this.isCurrent) return;
+    this.cancelled = true;
+    this.#ways.restore();
+    this.fail(this.#ways.cancelled);
+  }
+
+  fail(error: Error): void {
+    this.manualDownload = false;
+    this.#fail(error);
+  }
+}

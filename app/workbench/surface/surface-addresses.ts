@@ -1,0 +1,111 @@
+/**
+ * What an address may be used for. An address that does not parse is never allowed. Nothing here knows a surface: the mode
+ * and the origin that a preview must keep to come from the caller.
+ */
+import { BROWSER_BLANK_URL } from "../../browser/browser-action-contract.ts";
+import type { RequestKind } from "../../platform/storage.ts";
+import { NATIVE_WORKBENCH_ARTIFACT_SCHEME } from "../native-workbench-surface-contract.ts";
+
+export type PreviewMode = "full" | "offline";
+
+/** What an artifact that allows remote resources may fetch from the network. */
+const REMOTE_RESOURCES: readonly (RequestKind | "")[] = ["font", "image", "media", "stylesheet"];
+const NETWORK_PROTOCOLS = ["http:", "https:", "ws:", "wss:"];
+const NATIVE_WORKBENCH_EXTERNAL_PROTOCOLS = ["mailto:", "sms:", "tel:"];
+
+function parsed(address: string): URL | null {
+  return URL.canParse(address) ? new URL(address) : null;
+}
+
+/** The requests of an HTML artifact that is served from memory. */
+export function nativeWorkbenchNetworkUrlAllowed(
+  address: string,
+  allowRemoteResources = false,
+  kind: RequestKind | "" = "",
+): boolean {
+  const protocol = parsed(address)?.protocol;
+  if (protocol === "https:") return allowRemoteResources && REMOTE_RESOURCES.includes(kind);
+  return protocol === `${NATIVE_WORKBENCH_ARTIFACT_SCHEME}:` || protocol === "data:" || protocol === "blob:";
+}
+
+/** Whether a request asks for the artifact itself; everything else that it asks for is a resource. */
+export function nativeWorkbenchArtifactRequestIsDocument(
+  address: string,
+  method: string,
+  handle: string,
+): boolean {
+  const url = parsed(address);
+  return (
+    method === "GET" &&
+    url?.protocol === `${NATIVE_WORKBENCH_ARTIFACT_SCHEME}:` &&
+    url.host === handle &&
+    url.pathname === "/index.html" &&
+    url.search === ""
+  );
+}
+
+/** The requests of previews and browser tabs: in full mode the whole web, offline only the preview's own origin. */
+export function nativeWorkbenchV2NetworkUrlAllowed(
+  address: string,
+  mode: PreviewMode,
+  expectedOrigin: string | null = null,
+): boolean {
+  const url = parsed(address);
+  if (!url) return false;
+  if (url.protocol === "data:" || url.protocol === "blob:" || url.href === BROWSER_BLANK_URL) return true;
+  if (!NETWORK_PROTOCOLS.includes(url.protocol)) return false;
+  return mode === "full" || (expectedOrigin !== null && networkOrigin(url) === expectedOrigin);
+}
+
+/** A WebSocket belongs to the origin of the pages on the same host and port. */
+function networkOrigin(url: URL): string {
+  if (url.protocol === "ws:") return `http://${url.host}`;
+  if (url.protocol === "wss:") return `https://${url.host}`;
+  return url.origin;
+}
+
+/** Whether a request that failed was for a file of the preview itself. */
+export function nativeWorkbenchMissingResourceIsLocal(
+  address: string,
+  expectedOrigin: string | null = null,
+): boolean {
+  const url = parsed(address);
+  const isWeb = url?.protocol === "http:" || url?.protocol === "https:";
+  return expectedOrigin !== null && isWeb && url.origin === expectedOrigin;
+}
+
+/** A page may start a download only when its user did something for it. */
+export function nativeWorkbenchDownloadAllowed(hasUserGesture: unknown): boolean {
+  return hasUserGesture === true;
+}
+
+/** For what others get to read: an address may carry a password. */
+export function withoutCredentials(address: string): string {
+  const url = parsed(address);
+  if (!url?.username && !url?.password) return address;
+  url.username = "";
+  url.password = "";
+  return url.href;
+}
+
+/** What a server is asked for. */
+export function withoutFragment(address: string): string {
+  return address.replace(/#.*$/s, "");
+}
+
+/** An address that another program opens: to write a mail or a message, or to call somebody. */
+export function externalProtocolUrl(address: string): URL | null {
+  const url = address.length <= 8192 ? parsed(address) : null;
+  return url && NATIVE_WORKBENCH_EXTERNAL_PROTOCOLS.includes(url.protocol) ? url : null;
+}
+
+/** The origin that can hold a permission. */
+export function permissionRequestOrigin(address: string): string | null {
+  const url = parsed(address);
+  return url?.protocol === "http:" || url?.protocol === "https:" ? url.origin : null;
+}
+
+/** The same; empty, which holds no permission, when there is none. */
+export function normalizedOrigin(address: string): string {
+  return permissionRequestOrigin(address) ?? "";
+}

@@ -1,0 +1,427 @@
+import { beforeEach, describe, expect, it, test, vi } from "vitest";
+import type { MemoryPage } from "../../../hosts/memory/page.ts";
+import type { UnloadQuestion, WindowRequest } from "../../platform/pages.ts";
+import { SITE, settle, TestWorkbench } from "../testing.ts";
+
+let bench: TestWorkbench;
+beforeEach(() => {
+  bench = new TestWorkbench();
+});
+
+describe("the slots for browser tabs", () => {
+  /** Its page takes its time to go after it was closed. */
+  function closeSlowly(page: MemoryPage): () => void {
+    page.close = () => {};
+    return () => page.end();
+  }
+
+  it("refuses a ninth tab, and leaves the others alone", async () => {
+    for (let tab = 1; tab <= 8; tab++) await bench.createTab(`tab-${tab}`);
+    expect(await bench.createTab("tab-9")).toEqual({
+      ok: false,
+      code: "RESOURCE_LIMIT",
+      message: "Close an existing browser tab before opening another. Existing pages are preserved.",
+    });
+    expect(await bench.createTab("tab-3", `${SITE}other`)).toMatchObject({ ok: true });
+    expect(bench.manager.surfaces.size).toBe(8);
+  });
+
+  it("keeps a slot until the page has really gone", async () => {
+    for (let tab = 1; tab <= 8; tab++) await bench.createTab(`tab-${tab}`);
+    const end = closeSlowly(bench.page("tab-1"));
+    const closing = bench.manager.destroySurface("tab-1", true);
+    await bench.clock.advance(60_000);
+    expect(await closing).toEqual({ ok: true });
+    expect(await bench.createTab("tab-9")).toMatchObject({ code: "RESOURCE_LIMIT" });
+    end();
+    expect(await bench.createTab("tab-9")).toMatchObject({ ok: true });
+  });
+
+  it("frees the slot of a tab that could not be made", async () => {
+    bench.host.fail("createView", new Error("No view today."));
+    await expect(bench.createTab("tab")).rejects.toThrow("No view today.");
+    expect(bench.manager.resourceBudget.snapshot()).toEqual([]);
+  });
+});
+
+describe("two loads of one tab", () => {
+  it("lets the newer one win, and the older one change nothing more", async () => {
+    await bench.openTab("tab");
+    const page = bench.page("tab");
+    const load = page.load.bind(page);
+    let failFirst = (_error: Error) => {};
+    page.load = () =>
+      new Promise((_, reject) => {
+        failFirst = reject;
+      });
+    const first = bench.navigate("tab", "navigate", { url: `${SITE}first` });
+    page.load = load;
+    const held = bench.holdLoads();
+    const second = bench.navigate("tab", "navigate", { url: `${SITE}second` });
+    expect(await first).toEqual({
+      ok: false,
+      message: "Another navigation replaced this request. Inspect the current tab.",
+    });
+    failFirst(Object.assign(new Error("late"), { code: "ERR_NAME_NOT_RESOLVED", number: -105 }));
+    await settle();
+    expect(bench.record("tab")).toMatchObject({
+      browserNavigationError: undefined,
+      browserPreviousDocument: { url: SITE, ready: true },
+    });
+    held[0]?.finish();
+    expect(await second).toEqual({ ok: true });
+    expect(bench.state("tab")).toMatchObject({ url: `${SITE}second`, pageState: "ready", canGoBack: true });
+  });
+
+  it("tells the page's own way to the same address from the load that asked for it", async () => {
+    await bench.openTab("tab");
+    const page = bench.page("tab");
+    const url = `${SITE}here`;
+    const start = () => page.navigationStarted.raise({ url, isTopFrame: true, sameDocument: false });
+    let fail = (_error: Error) => {};
+    page.load = () => {
+      start();
+      return new Promise((_, reject) => {
+        fail = reject;
+      });
+    };
+    const asked = bench.navigate("tab", "navigate", { url });
+    await settle();
+    start();
+    // The engine has nothing to say of the first one until much later.
+    expect(await asked).toMatchObject({ ok: false, message: expect.stringContaining("replaced") });
+    fail(Object.assign(new Error("late"), { code: "ERR_FAILED", number: -2 }));
+    await settle();
+    expect(bench.record("tab")).toMatchObject({ documentUrl: url, browserNavigationError: undefined });
+  });
+});
+
+it("goes where the user wants while the tab still comes up, and not back to its first address", async () => {
+  const created = bench.createTab("tab");
+  await Promise.resolve();
+  const went = bench.navigate("tab", "navigate", { url: `${SITE}next` });
+  expect(bench.record("tab").hasBegun).toBe(false);
+  expect(await Promise.all([created, went])).toMatchObject([{ ok: true }, { ok: true }]);
+  expect(bench.state("tab")).toMatchObject({ url: `${SITE}next`, pageState: "ready" });
+});
+
+it("goes back from a load that was stopped to the page that the user was on", async () => {
+  await bench.openTab("tab");
+  bench.holdLoads();
+  const loading = bench.navigate("tab", "navigate", { url: `${SITE}slow` });
+  await settle();
+  await bench.navigate("tab", "stop");
+  expect(await loading).toMatchObject({ ok: false, code: "NAVIGATION_FAILED" });
+  expect([bench.state("tab"), bench.view("tab").isVisible]).toMatchObject([
+    { url: `${SITE}slow`, pageState: "navigation_failed", canGoBack: true },
+    false,
+  ]);
+  await bench.navigate("tab", "back");
+  expect([bench.state("tab"), bench.view("tab").isVisible]).toMatchObject([
+    { url: SITE, pageState: "ready", canGoBack: false },
+    true,
+  ]);
+});
+
+it("goes back from two addresses that failed, also where the engine has put a page of its own", async () => {
+  await bench.openTab("tab");
+  await bench.navigate("tab", "navigate", { url: `${SITE}next` });
+  bench.host.answers.load = () => ({ code: "ERR_UNSAFE_PORT", number: -312 });
+  const fail = async () => {
+    for (const port of [1, 7]) await bench.navigate("tab", "navigate", { url: `http://dead.test:${port}/` });
+  };
+  await fail();
+  await bench.navigate("tab", "back");
+  expect(bench.state("tab")).toMatchObject({ url: `${SITE}next`, pageState: "ready", navigationError: null });
+
+  await fail();
+  bench.page("tab").arrive("chrome-error://chromewebdata/", "");
+  await fail();
+  bench.host.answers.load = () => ({ status: 200 });
+  await bench.navigate("tab", "back");
+  await settle();
+  expect(bench.state("tab")).toMatchObject({ url: SITE, pageState: "ready", navigationError: null });
+});
+
+it("gives the page the keyboard when its user has entered an address, but not while they are elsewhere", async () => {
+  await bench.openTab("tab");
+  const go = () => bench.navigate("tab", "navigate", { url: `${SITE}next` });
+  bench.window.page.focus();
+  await bench.manager.navigateSurface({ version: 4, surfaceId: "tab", action: "navigate", url: SITE });
+  expect(bench.window.page.isFocused).toBe(true);
+  await go();
+  expect(bench.page("tab").isFocused).toBe(true);
+  bench.window.page.focus();
+  bench.place("tab", false);
+  await go();
+  expect(bench.window.page.isFocused).toBe(true);
+});
+
+describe("a page that wants to stay", () => {
+  it("interrupts its close with a question, whose time is not counted", async () => {
+    await bench.openTab("tab");
+    const page = bench.page("tab");
+    const questions: UnloadQuestion[] = [];
+    page.close = () => {
+      const answer = page.unloadRule.answer?.();
+      if (typeof answer === "object") questions.push(answer);
+    };
+    const stayed = bench.manager.destroySurface("tab");
+    await bench.clock.advance(600_000);
+    expect(questions).toMatchObject([{ title: "Leave this page?", stayButton: "Stay" }]);
+    questions[0]?.answered?.(false);
+    expect(await stayed).toEqual({
+      ok: false,
+      code: "CLOSE_CANCELLED",
+      message: "The page remains open because closing was cancelled.",
+    });
+    expect([page.isDestroyed, bench.view("tab").isVisible]).toEqual([false, true]);
+
+    const left = bench.manager.destroySurface("tab");
+    await bench.clock.advance(600_000);
+    questions[1]?.answered?.(true);
+    await bench.clock.advance(9_999);
+    page.end();
+    expect([await left, bench.told("tab").at(-1)]).toEqual([{ ok: true }, "browser-closed"]);
+  });
+
+  it("keeps its document, and all that was known of it, when a navigation is called off", async () => {
+    await bench.openTab("tab");
+    bench.page("tab").wantsToStay = true;
+    const load = bench.page("tab").load.bind(bench.page("tab"));
+    // The engine asks the page before it begins a load of ours.
+    bench.page("tab").load = async (url) => {
+      if (!bench.page("tab").staysWhenAsked()) return load(url);
+      throw Object.assign(new Error("ERR_ABORTED"), { code: "ERR_ABORTED", number: -3, url });
+    };
+    expect(await bench.navigate("tab", "navigate", { url: `${SITE}away` })).toEqual({
+      ok: false,
+      code: "NAVIGATION_CANCELLED",
+      message: "The page remains open because leaving was cancelled.",
+    });
+    expect(bench.state("tab")).toMatchObject({ url: SITE, pageState: "ready", navigationError: null });
+  });
+});
+
+test.each([
+  ["an empty tab", "new", "about:blank", { ok: true }],
+  ["the page that was there", "old", SITE, { ok: false }],
+])("an address that brings nothing leaves %s, ready to use", async (_what, surfaceId, url, answer) => {
+  await bench.openTab("old");
+  // As the engine tells of an answer without content.
+  bench.host.answers.load = async () => ({ code: "ERR_ABORTED", number: -3 });
+  const loaded =
+    surfaceId === "new"
+      ? bench.createTab("new")
+      : bench.navigate("old", "navigate", { url: `${SITE}nothing` });
+  expect(await loaded).toMatchObject(answer);
+  expect(bench.state(surfaceId)).toMatchObject({ url, loading: false, pageState: "ready" });
+});
+
+test("a page that neither closes nor answers keeps its tab after 10 s, unless the user gave up all pages", async () => {
+  await bench.openTab("tab");
+  const page = bench.page("tab");
+  const end = page.close.bind(page);
+  page.close = (options) => {
+    if (!options.askPage) end(options);
+  };
+  const closing = bench.manager.destroySurface("tab");
+  await bench.clock.advance(9_999);
+  expect(bench.record("tab").browserClosePromise).toBeDefined();
+  await bench.clock.advance(1);
+  expect(await closing).toMatchObject({ code: "CLOSE_CANCELLED" });
+
+  const all = bench.manager.closeBrowserTabs({ confirm: async () => true });
+  await bench.clock.advance(10_000);
+  expect([await all, page.isDestroyed]).toEqual([true, true]);
+});
+
+test("pages that hang keep their tab once, and hold up the end of all pages no longer than one", async () => {
+  for (const tab of ["first", "second", "third"]) {
+    await bench.openTab(tab);
+    const page = bench.page(tab);
+    const end = page.close.bind(page);
+    page.close = (options) => {
+      if (!options.askPage) end(options);
+    };
+  }
+  bench.host.answers.runScript = () => new Promise(() => {});
+  const closing = bench.manager.destroySurface("first");
+  await bench.clock.advance(10_000);
+  expect(await closing).toMatchObject({ code: "CLOSE_CANCELLED" });
+  expect(await bench.manager.destroySurface("first")).toEqual({ ok: true });
+  const all = bench.manager.closeBrowserTabs({ confirm: async () => true });
+  await settle();
+  await bench.clock.advance(10_000);
+  expect(await all).toBe(true);
+});
+
+describe("closing all tabs", () => {
+  const CLOSE_ALL = 1;
+  beforeEach(async () => {
+    await bench.openTab("first");
+    await bench.openTab("second");
+  });
+
+  it("asks once, and asks no page", async () => {
+    const questions: string[] = [];
+    bench.host.answers.askUser = ({ message }) => {
+      questions.push(message);
+      return CLOSE_ALL;
+    };
+    bench.page("first").wantsToStay = true;
+    const closing = [bench.manager.closeBrowserTabs(), bench.manager.closeBrowserTabs()];
+    const own = vi.fn(async () => true);
+    closing.push(bench.manager.closeBrowserTabs({ confirm: own }));
+    expect(await Promise.all(closing)).toEqual([true, true, true]);
+    expect(own).toHaveBeenCalledWith({ tabCount: 0 });
+    expect(questions).toEqual([
+      "Close 2 web pages across all sessions? Unsaved changes in these pages may be lost.",
+    ]);
+  });
+
+  it("closes what is there once the user has agreed, however it has changed meanwhile", async () => {
+    bench.page("first").wantsToStay = true;
+    const confirm = async ({ tabCount }: { readonly tabCount: number }) => {
+      // Steps within the document, another document, another tab, and one that closes already.
+      bench.page("first").navigatedInPage.raise({ url: `${SITE}#step`, isTopFrame: true });
+      bench.page("second").navigate(`${SITE}elsewhere`);
+      await bench.createTab("third");
+      await bench.createTab("fourth");
+      bench.manager.destroySurface("fourth");
+      return tabCount === 2;
+    };
+    expect(await bench.manager.closeBrowserTabs({ confirm })).toBe(true);
+    expect(bench.manager.surfaces.size).toBe(0);
+  });
+
+  it("begins nothing new until it has ended, and asks about a page that was not there", async () => {
+    const list = { operation: "list", sessionKey: "chat" } as const;
+    const ask = () => bench.manager.executeBrowserMcp(list, new AbortController().signal);
+    const page = bench.page("second");
+    const questions: UnloadQuestion[] = [];
+    page.close = () => {
+      const answer = page.unloadRule.answer?.();
+      if (typeof answer === "object") questions.push(answer);
+    };
+    const confirm = async () => {
+      page.navigate(`${SITE}elsewhere`);
+      await settle();
+      page.title = "Your letter";
+      await ask();
+      return true;
+    };
+    const closing = bench.manager.closeBrowserTabs({ confirm });
+    await vi.waitFor(() =>
+      expect(questions).toMatchObject([{ title: "Leave this page?", detail: "Your letter" }]),
+    );
+    await expect(ask()).rejects.toMatchObject({ details: { outcome: "not_started", retryable: true } });
+    await expect(bench.createTab("third")).rejects.toMatchObject({ code: "BROWSER_CLOSING" });
+    expect(page.windowRule.answer?.({ url: SITE } as WindowRequest)).toBe("refuse");
+
+    questions[0]?.answered?.(false);
+    expect(await closing).toBe(false);
+    expect([bench.page("first").isDestroyed, page.isDestroyed]).toEqual([false, false]);
+    expect([await ask(), await bench.createTab("third")]).toMatchObject([{}, { ok: true }]);
+  });
+
+  it("asks no page any more once somebody insists", async () => {
+    const page = bench.page("first");
+    const insisted = new AbortController();
+    page.close = ({ askPage }) => {
+      if (!askPage) return page.end();
+      const answer = page.unloadRule.answer?.();
+      if (typeof answer === "object")
+        insisted.signal.addEventListener("abort", () => answer.answered?.(false));
+    };
+    const confirm = async () => {
+      page.navigate(`${SITE}elsewhere`);
+      await settle();
+      return true;
+    };
+    const closing = bench.manager.closeBrowserTabs({ confirm, insisted: insisted.signal });
+    await vi.waitFor(() => expect(bench.record("first").browserClosePromise).toBeDefined());
+    insisted.abort();
+    expect(await closing).toBe(true);
+  });
+
+  it("catches a replacement that is on its way", async () => {
+    const replaced = bench.createTab("first", `${SITE}other`);
+    await bench.manager.destroyAll();
+    await replaced;
+    expect([bench.manager.surfaces.size, bench.manager.resourceBudget.snapshot()]).toEqual([0, []]);
+  });
+});
+
+test("a tab that is asked for while its predecessor closes is not closed with it", async () => {
+  await bench.openTab("tab");
+  const closed = bench.manager.destroySurface("tab");
+  const created = bench.createTab("tab", `${SITE}next`);
+  expect(await closed).toEqual({ ok: true });
+  expect(await created).toMatchObject({ ok: true });
+  expect(bench.page("tab").url).toBe(`${SITE}next`);
+});
+
+test("nor is one that is asked for while its predecessor closes before it was there", async () => {
+  bench.holdLoads();
+  const first = bench.createTab("tab");
+  await settle();
+  const closed = bench.manager.destroySurface("tab");
+  bench.host.answers.load = () => ({ status: 200 });
+  const created = bench.createTab("tab", `${SITE}next`);
+  expect(await Promise.all([first, closed, created])).toMatchObject([
+    { ok: false },
+    { ok: true },
+    { ok: true },
+  ]);
+  expect(bench.page("tab").url).toBe(`${SITE}next`);
+});
+
+test("a surface that never finishes loading makes room for the next one of its name", async () => {
+  const held = bench.holdLoads();
+  const create = [
+    () => bench.createPreview("it"),
+    () => bench.createTab("it"),
+    () => bench.createTab("it", `${SITE}next`),
+  ];
+  const created = [];
+  for (const next of create) {
+    created.push(next());
+    await settle();
+    await bench.clock.advance(5000);
+  }
+  held.at(-1)?.finish();
+  expect(await Promise.all(created)).toMatchObject(create.map(() => ({ ok: true })));
+  expect([held.length, bench.page("it").url]).toEqual([3, `${SITE}next`]);
+});
+
+test("what tabs have stored goes with the last of those that share it", async () => {
+  await bench.openTab("first");
+  const { previewSession, targetRef } = bench.record("first");
+  const payload = { url: SITE, scopeId: "chat", contextTargetRef: targetRef };
+  const request = { version: 4, surfaceId: "second", kind: "url-preview", payload } as const;
+  await bench.manager.createSurfaceFromControlUi(request);
+  expect(bench.record("second").previewSession).toBe(previewSession);
+  const stranger = { ...request, surfaceId: "third", payload: { ...payload, scopeId: "other" } };
+  await expect(bench.manager.createSurfaceFromControlUi(stranger)).rejects.toMatchObject({
+    code: "TARGET_NOT_FOUND",
+  });
+
+  await bench.manager.destroySurface("first");
+  await settle();
+  expect(bench.host.asked("releaseStorage")).toEqual([]);
+  await bench.manager.destroyAll();
+  expect(bench.host.asked("releaseStorage")).toEqual([{ storage: previewSession }]);
+});
+
+test("an address within the document arrives without a new one, and leaves nothing pending", async () => {
+  await bench.openTab("tab");
+  const page = bench.page("tab");
+  page.load = async (url) => {
+    page.navigate(url);
+  };
+  expect(await bench.navigate("tab", "navigate", { url: `${SITE}#part` })).toEqual({ ok: true });
+  expect(bench.state("tab")).toMatchObject({ url: `${SITE}#part`, pageState: "ready" });
+  page.wantsToStay = true;
+  expect(await bench.manager.closeBrowserTabs({ confirm: async () => true })).toBe(true);
+});

@@ -1,0 +1,86 @@
+import { beforeEach, expect, it } from "vitest";
+import { SITE, settle, TestWorkbench } from "../testing.ts";
+
+let bench: TestWorkbench;
+beforeEach(async () => {
+  bench = new TestWorkbench();
+  await bench.openTab("tab");
+});
+
+it("sends one command at a time, and waits for none longer than 5 s", async () => {
+  const sent: string[] = [];
+  bench.host.answers.devTools = (method) => {
+    sent.push(method);
+    return method === "Page.hangs" ? new Promise(() => {}) : { method };
+  };
+  const record = bench.record("tab");
+  const send = (method: string, beforeSend?: () => void) =>
+    record.channel.command(method, {}, beforeSend).catch((error: Error) => error.message);
+  const tooLate = () => {
+    throw new Error("Nobody wants to know any more.");
+  };
+  const answers = [send("Page.hangs"), send("DOM.late", tooLate), send("DOM.next")];
+  await bench.clock.advance(4_999);
+  expect(sent).toEqual(["Page.hangs"]);
+  await bench.clock.advance(1);
+  expect(await Promise.all(answers)).toEqual([
+    "DOM inspector command timed out: Page.hangs",
+    "Nobody wants to know any more.",
+    { method: "DOM.next" },
+  ]);
+  expect(sent).toEqual(["Page.hangs", "DOM.next"]);
+  bench.page("tab").devTools.end("replaced");
+  expect(await send("DOM.gone")).toBe("The isolated DOM inspector is unavailable.");
+});
+
+it("ends the script of a page that hangs before the page is left, whoever waits for an answer of it", async () => {
+  const page = bench.page("tab");
+  const done: string[] = [];
+  bench.host.answers.devTools = (method) => {
+    done.push(method);
+    return method === "Page.hangs" ? new Promise(() => {}) : {};
+  };
+  bench.host.answers.load = async (url) => {
+    done.push(url);
+    return { status: 200 };
+  };
+  const { channel } = bench.record("tab");
+  channel.command("Page.hangs").catch(() => {});
+  await settle();
+  page.unresponsive.raise();
+  expect(await bench.navigate("tab", "navigate", { url: `${SITE}away` })).toEqual({ ok: true });
+  expect(done).toEqual(["Page.hangs", "Runtime.terminateExecution", `${SITE}away`]);
+});
+
+it("tells when the engine takes the channel away, but not when the page or the surface ends", async () => {
+  const lost = () =>
+    bench.told("tab", "blocked-action").filter((detail) => JSON.stringify(detail).includes("picker"));
+  bench.page("tab").devTools.end("");
+  expect(lost()).toEqual([{ action: "annotation-picker", reason: "annotation-debugger-detached" }]);
+  await bench.manager.destroySurface("tab");
+  await bench.openTab("tab");
+  await bench.manager.destroySurface("tab", true);
+  await settle();
+  expect(lost()).toHaveLength(1);
+});
+
+it("ends an offline preview that has lost the guard on its channel", async () => {
+  bench.host.answers.devTools = () => ({ result: { value: true } });
+  await bench.createPreview("preview", "offline");
+  bench.page("preview").devTools.end("replaced");
+  expect(bench.told("preview", "error")).toEqual([
+    { message: "The offline browser isolation guard stopped unexpectedly.", reason: "replaced" },
+  ]);
+  expect(bench.manager.surfaces.has("preview")).toBe(false);
+});
+
+it("keeps the agent's references when the page logs an error", () => {
+  const { browserAnchors } = bench.record("tab");
+  browserAnchors.set("e1", { objectId: "1", documentGeneration: 0 });
+  const parameters = { type: "error" };
+  bench
+    .page("tab")
+    .devTools.message.raise({ method: "Runtime.consoleAPICalled", parameters, sessionId: null });
+  expect(bench.record("tab").browserRuntimeException).toBe(true);
+  expect(browserAnchors.has("e1")).toBe(true);
+});

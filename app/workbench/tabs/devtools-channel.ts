@@ -1,0 +1,131 @@
+import { inTime } from "../../core/clock.ts";
+import { recordOf } from "../../core/record.ts";
+import { invalidateBrowserAnchors } from "../surface/browser-anchors.ts";
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+import { failRecord } from "./surface-teardown.ts";
+
+const NATIVE_WORKBENCH_CDP_TIMEOUT_MS = 5000;
+/** It takes some milliseconds, or nothing but the end of the page helps. */
+const SCRIPT_END_MS = 1000;
+/** What annotation and the agent need. */
+const DOMAINS = ["Page", "Runtime", "DOM", "Overlay"];
+
+/**
+ * The surface's one DevTools channel, attached once for its life. An engine that loses it never gets it back: an offline preview
+ * ends with the guard that stood on it, any other surface goes on without annotation and agent.
+ */
+export class DevToolsChannel {
+  readonly #record: NativeWorkbenchSurfaceRecord;
+  /** The last of its commands. Never fails. */
+  #queue: Promise<unknown> = Promise.resolve();
+  #hasDomains = false;
+  #isClosing = false;
+
+  constructor(record: NativeWorkbenchSurfaceRecord) {
+    this.#record = record;
+  }
+
+  /** Annotation and the agent can work over it. */
+  get isReady(): boolean {
+    return this.#hasDomains && this.#record.contents.devTools.isAttached;
+  }
+
+  async open(): Promise<void> {
+    await this.attach();
+    for (const domain of DOMAINS) await this.command(`${domain}.enable`);
+    this.#hasDomains = true;
+  }
+
+  /** Nobody can work in the page for another reason. */
+  giveUp(): void {
+    this.#hasDomains = false;
+  }
+
+  async attach(): Promise<void> {
+    const { contents, openerTargetRef } = this.#record;
+    const { devTools } = contents;
+    if (devTools.isAttached) return;
+    // A page that never loaded anything has nothing to attach to, and this document is ours.
+    if (!contents.url && openerTargetRef === undefined) await contents.load("about:blank");
+    devTools.attach("1.3");
+    devTools.message.listen((message) => this.#hear(message));
+    devTools.detached.listen(({ reason }) => this.#detached(reason));
+  }
+
+  /**
+   * Ends the script that keeps the page from doing anything else. All other commands may be waiting for just that, so this one
+   * passes them.
+   */
+  async endScript(): Promise<void> {
+    const { contents, manager } = this.#record;
+    const ending = contents.devTools.send("Runtime.terminateExecution").catch(() => {});
+    await inTime(manager.options.clock, SCRIPT_END_MS, ending, () => {});
+  }
+
+  /** The surface ends. */
+  close(): void {
+    const { devTools } = this.#record.contents;
+    if (!devTools.isAttached) return;
+    this.#isClosing = true;
+    devTools.detach();
+  }
+
+  /**
+   * Sends one command after every earlier one has ended, and waits for at most 5 s. `beforeSend` runs right before, and may throw
+   * to keep it back.
+   */
+  command(method: string, parameters: object = {}, beforeSend: () => void = () => {}): Promise<unknown> {
+    const record = this.#record;
+    const answer = this.#queue.then(() => {
+      beforeSend();
+      const { contents, crashed, disposed, manager } = record;
+      if (disposed || crashed || contents.isDestroyed || !contents.devTools.isAttached) {
+        throw new Error("The isolated DOM inspector is unavailable.");
+      }
+      const sending = contents.devTools.send(method, parameters);
+      return inTime(manager.options.clock, NATIVE_WORKBENCH_CDP_TIMEOUT_MS, sending, () => {
+        throw new Error(`DOM inspector command timed out: ${method}`);
+      });
+    });
+    this.#queue = answer.catch(() => {});
+    return answer;
+  }
+
+  #hear({ method, parameters, sessionId }: Message): void {
+    // The agent's own session speaks there too. Whatever fails in a page, its elements are still where they were.
+    if (sessionId !== null) return;
+    if (tellsOfFailure(method, parameters)) this.#record.browserRuntimeException = true;
+  }
+
+  #detached(reason: string): void {
+    const record = this.#record;
+    const { manager } = record;
+    this.#hasDomains = false;
+    invalidateBrowserAnchors(record);
+    record.annotation.cancel("debugger-detached");
+    if (this.#isClosing || record.disposed || record.crashed) return;
+    if (record.mode === "offline") {
+      failRecord(manager, record, "error", {
+        message: "The offline browser isolation guard stopped unexpectedly.",
+        reason: reason || "offline-realm-guard-detached",
+      });
+      return;
+    }
+    // The page is about to go, and there will be nothing to annotate.
+    if (reason === "target closed") return;
+    const detail = { action: "annotation-picker", reason: reason || "annotation-debugger-detached" };
+    manager.emit(record, "blocked-action", detail);
+  }
+}
+
+interface Message {
+  readonly method: string;
+  readonly parameters: unknown;
+  readonly sessionId: string | null;
+}
+
+function tellsOfFailure(method: string, parameters: unknown): boolean {
+  if (method === "Runtime.exceptionThrown") return true;
+  const type = recordOf(parameters)?.type;
+  return method === "Runtime.consoleAPICalled" && (type === "error" || type === "assert");
+}

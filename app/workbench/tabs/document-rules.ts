@@ -1,0 +1,248 @@
+/** Follows the documents of a surface from their start until they are ready, and tells the Control UI. */
+
+import { normalizeBrowserNavigationUrl } from "../../browser/browser-action-contract.ts";
+import type { Page } from "../../platform/pages.ts";
+import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
+import { v2TopLevelNavigationAllowed } from "../rules/gateway-isolation.ts";
+import { notePdfViewerFailure } from "../rules/pdf-viewer-frames.ts";
+import { invalidateBrowserAnchors } from "../surface/browser-anchors.ts";
+import {
+  noteBrowserNavigationFailure,
+  restoreBrowserDocumentAfterAbortedNavigation,
+  restoreBrowserDocumentAfterDownload,
+  retainDocument,
+} from "../surface/browser-document.ts";
+import { reapplyActiveBounds } from "../surface/surface-placement.ts";
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+import { failRecord } from "./surface-teardown.ts";
+
+type EventOf<Name extends keyof Page> = Page[Name] extends {
+  listen(listener: (event: infer E) => void): unknown;
+}
+  ? E
+  : never;
+
+export function navigationStarted(
+  record: NativeWorkbenchSurfaceRecord,
+  { isTopFrame, sameDocument, url }: EventOf<"navigationStarted">,
+): void {
+  if (!isTopFrame || record.version === 1) return;
+  if (!sameDocument) leaveDocument(record, url);
+  record.browserNavigationStopped = false;
+  const address = record.kind === "url-preview" ? normalizeBrowserNavigationUrl(url) : null;
+  if (address !== null) {
+    record.browserNavigationError = undefined;
+    record.documentUrl = address;
+  }
+  if (!sameDocument) {
+    record.pointer?.navigationStarted();
+    record.browserDocumentReady = false;
+    record.browserRuntimeException = false;
+    record.reports.beginAnew();
+  }
+  documentChanged(record, sameDocument);
+}
+
+function leaveDocument(record: NativeWorkbenchSurfaceRecord, url: string): void {
+  const { browserNavigationOwner: owner } = record;
+  record.browserDownloadNavigation = undefined;
+  record.browserDownloadedDocument = undefined;
+  record.workingPreview.documentLeft();
+  // The start of our own load, once. A page may go to the very same address by itself afterwards.
+  if (owner && !owner.started && owner.url === (normalizeBrowserNavigationUrl(url) ?? url)) {
+    owner.started = true;
+    return;
+  }
+  retainDocument(record);
+  record.browserNavigationGeneration += 1;
+  record.browserNavigationOwner = undefined;
+  owner?.supersede();
+}
+
+/**
+ * Whatever was known of the document's elements is no longer good. Many pages write their state into their address, though, and what
+ * the agent is doing there goes on.
+ */
+function documentChanged(record: NativeWorkbenchSurfaceRecord, sameDocument: boolean): void {
+  record.annotationDocumentGeneration += 1;
+  if (!sameDocument) invalidateBrowserAnchors(record);
+  record.annotation.cancel("surface-navigation");
+}
+
+export function navigationCommitted(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  { isTopFrame, status, url }: EventOf<"navigationCommitted">,
+): void {
+  if (!isTopFrame) return;
+  record.documentCount += 1;
+  if (url === record.documentUrl) record.initialDocumentCommitted = true;
+  if (record.version === 1) return;
+  if (record.kind === "url-preview") tabCommitted(manager, record, url);
+  beginHistory(record, url);
+  record.browserPreviousDocument = undefined;
+  record.browserDownloadNavigation = undefined;
+  record.permissions.rejectPending();
+  // A preview may follow links to other sites. What those answer says nothing about the preview.
+  const isOwn = record.kind === "url-preview" || isPreviewOwn(record, url);
+  if (status === 410 && isOwn) manager.emit(record, "capability-expired");
+  else if (status >= 400 && record.kind === "artifact-preview" && isOwn) {
+    const message = artifactFailure(status);
+    failRecord(manager, record, "error", { message, reason: "artifact-http-error" });
+    return;
+  }
+  manager.emitNavigationState(record);
+  // A tab whose last load failed was hidden.
+  reapplyActiveBounds(manager, record.owner);
+}
+
+/** After redirects a tab remembers the address that it really shows. */
+function tabCommitted(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  url: string,
+): void {
+  const address = normalizeBrowserNavigationUrl(url);
+  if (address === null || !v2TopLevelNavigationAllowed(manager, record, address)) return;
+  record.documentUrl = address;
+  record.initialDocumentCommitted = true;
+}
+
+/** The empty page that a surface begins with is ours, and nobody wants to go back there. */
+function beginHistory(record: NativeWorkbenchSurfaceRecord, url: string): void {
+  if (record.browserHistoryBegun || url === "about:blank") return;
+  record.browserHistoryBegun = true;
+  if (record.openerTargetRef === undefined) record.contents.clearHistory();
+}
+
+function isPreviewOwn({ expectedOrigin }: NativeWorkbenchSurfaceRecord, url: string): boolean {
+  return URL.canParse(url) && new URL(url).origin === expectedOrigin;
+}
+
+function artifactFailure(status: number): string {
+  if (status === 409) return "Artifact preview integrity check failed or its bundle version is unsupported.";
+  if (status === 404) return "Artifact preview resource was not found.";
+  return `Artifact preview request failed (HTTP ${status}).`;
+}
+
+export function navigatedInPage(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  { isTopFrame, url }: EventOf<"navigatedInPage">,
+): void {
+  if (!isTopFrame) return;
+  if (record.version > 1) {
+    const address = record.kind === "url-preview" ? normalizeBrowserNavigationUrl(url) : null;
+    if (address !== null) record.documentUrl = address;
+    documentChanged(record, true);
+  }
+  manager.emitNavigationState(record);
+}
+
+export function loadingChanged(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): void {
+  const { contents } = record;
+  if (contents.isLoading) {
+    // A frame, or a step within the document, leaves the document in place.
+    if (!contents.isTopFrameLoading) return;
+    manager.emit(record, "loading");
+  } else {
+    restoreBrowserDocumentAfterDownload(manager, record);
+    // A failure of the load is told in the same turn, before or after this.
+    queueMicrotask(() => settleAbandonedNavigation(manager, record));
+  }
+  manager.emitNavigationState(record);
+}
+
+/**
+ * A navigation of the page itself that was refused, stopped or answered with nothing ends without a word, and its document
+ * stays. The tab is then what it was before.
+ */
+function settleAbandonedNavigation(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): void {
+  const { browserNavigationError, browserNavigationOwner, browserPreviousDocument, contents } = record;
+  const isAbandoned = browserPreviousDocument && !browserNavigationOwner && !browserNavigationError;
+  if (!isAbandoned || !manager.isCurrent(record) || contents.isTopFrameLoading) return;
+  restoreBrowserDocumentAfterAbortedNavigation(manager, record);
+}
+
+export function loadFinished(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): void {
+  // A step within the document leaves it there.
+  const { browserNavigationGeneration: generation } = record;
+  const finish = () => {
+    if (record.browserNavigationGeneration === generation) publishReady(manager, record);
+  };
+  // A tab that the user sees is ready at once.
+  if (record.browserViewportReady === null) return finish();
+  record.browserViewportReady.then(finish, () => {});
+}
+
+/** The document is there, and the user and the agent may work in it. */
+function publishReady(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
+  if (!manager.isCurrent(record) || record.contents.isDestroyed) return;
+  if (record.browserNavigationStopped || record.browserNavigationError) return;
+  if (record.version > 1) record.browserDocumentReady = true;
+  record.initialDocumentCommitted = true;
+  record.pointer?.documentReady();
+  record.logins.forgetAttempts();
+  manager.emit(record, "ready");
+  manager.emitNavigationState(record);
+  manager.emitBrowserFindState(record);
+}
+
+/**
+ * Before a new document has come, a stop ends the navigation. After that the page stays as far as it has come: the engine
+ * keeps it, and what it still waited for will not arrive.
+ */
+export function stopNavigation(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): undefined {
+  const { browserNavigationOwner, contents } = record;
+  const isThere = !record.browserPreviousDocument && record.initialDocumentCommitted;
+  if (!isThere) {
+    browserNavigationOwner?.supersede();
+    if (contents.isLoading || !record.browserDocumentReady) {
+      record.browserNavigationStopped = true;
+      record.browserDocumentReady = false;
+    }
+  } else browserNavigationOwner?.finish();
+  contents.stop();
+  if (isThere && !record.browserDocumentReady) publishReady(manager, record);
+}
+
+export function loadFailed(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  { code, frame, isTopFrame, number, url }: EventOf<"loadFailed">,
+): void {
+  if (record.disposed) return;
+  if (!isTopFrame) {
+    const request = { frame, kind: "subFrame", method: "GET", page: record.contents, url } as const;
+    if (code !== "ERR_ABORTED") notePdfViewerFailure(manager, record, request, number);
+    return;
+  }
+  if (code === "ERR_ABORTED") return restoreBrowserDocumentAfterDownload(manager, record);
+  if (record.kind === "url-preview") {
+    // A load of ours reports its failure itself.
+    const isPageOwn = !record.browserNavigationPromise && !record.browserDocumentReady;
+    if (isPageOwn && (!url || normalizeBrowserNavigationUrl(url) === record.documentUrl)) {
+      noteBrowserNavigationFailure(manager, record, url || record.documentUrl, code || "ERR_FAILED", number);
+    }
+    return;
+  }
+  if (record.kind === "artifact-preview") {
+    record.browserDocumentReady = false;
+    record.browserRuntimeException = true;
+    invalidateBrowserAnchors(record);
+    if (!isPreviewOwn(record, url)) return manager.emitNavigationState(record);
+  }
+  failRecord(manager, record, "error", { message: code || `Load failed (${number})` });
+}

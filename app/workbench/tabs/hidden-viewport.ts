@@ -1,0 +1,77 @@
+import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
+import type { CurrentCheck } from "../../browser/driver/page-driver.ts";
+import { messageOf } from "../../core/message-of.ts";
+import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
+import { noteBrowserNavigationFailure } from "../surface/browser-document.ts";
+import { isLive } from "../surface/browser-targets.ts";
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+import { failRecord } from "./surface-teardown.ts";
+
+/**
+ * Gives each document of a tab that the Control UI has not placed yet one layout at the size of its view. A page that was never
+ * on the screen may otherwise have no size at all. Once the tab is placed, nothing is made up any more.
+ */
+export function initializeHiddenBrowserViewport(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  assertCurrent: CurrentCheck,
+): Promise<void> {
+  return manager.queueSurfaceOperation(`operation:${record.targetRef}`, async () => {
+    assertCurrent();
+    if (record.requestedRect) return;
+    const { height, width } = record.view.bounds;
+    const metrics = { width, height, deviceScaleFactor: 0, mobile: false };
+    let isPlaced = false;
+    const override = record.channel.command("Emulation.setDeviceMetricsOverride", metrics, () => {
+      assertCurrent();
+      isPlaced = record.requestedRect !== null;
+      if (isPlaced) throw new Error("The Control UI has placed the tab.");
+    });
+    const isSet = await override.then(
+      () => true,
+      (error) => error,
+    );
+    if (isPlaced) return;
+    // Also after a failure: nobody can tell whether it has reached the page.
+    const clear = record.channel.command("Emulation.clearDeviceMetricsOverride", {}, () => {
+      if (manager.surfaces.get(record.id) === record && isLive(record)) return;
+      throw new DesktopBrowserError("TARGET_NOT_FOUND", "The browser page was closed.", 404);
+    });
+    if (isSet !== true) {
+      await clear.catch(() => {});
+      throw isSet;
+    }
+    await clear;
+    assertCurrent();
+  });
+}
+
+/** The top document is parsed. The tab's document counts as ready only when its layout is over too. */
+export function prepareHiddenDocument(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): void {
+  record.browserViewportReady = null;
+  if (!record.browserOpenedHidden || record.requestedRect || record.browserNavigationStopped) return;
+  // A popup may be faster than its channel, and a page without one is still a page for the user.
+  if (!record.contents.devTools.isAttached) return;
+  const generation = record.browserNavigationGeneration;
+  const isCurrent = () =>
+    manager.isCurrent(record) &&
+    !record.contents.isDestroyed &&
+    !record.browserNavigationStopped &&
+    !record.browserNavigationError &&
+    record.browserNavigationGeneration === generation;
+  const ready = initializeHiddenBrowserViewport(manager, record, () => {
+    if (!isCurrent()) throw new DesktopBrowserError("PAGE_NOT_READY", "The browser document changed.");
+  });
+  record.browserViewportReady = ready;
+  ready.catch((error) => {
+    if (!isCurrent()) return;
+    if (record.kind !== "url-preview") {
+      failRecord(manager, record, "error", { message: messageOf(error) });
+      return;
+    }
+    noteBrowserNavigationFailure(manager, record, record.documentUrl, "ERR_BROWSER_INITIALIZATION_FAILED");
+  });
+}

@@ -1,0 +1,65 @@
+import type { AppWindow } from "../../platform/windows.ts";
+import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
+import { hideOwnedViews, reapplyActiveBounds } from "../surface/surface-placement.ts";
+import { destroyAll, failRecord } from "./surface-teardown.ts";
+
+/** Keeps the surfaces of a window in step with it, from before its first surface until it is gone. */
+export function observeWindow(manager: NativeWorkbenchSurfaceManager, owner: AppWindow): void {
+  const { hookedWindows, ownerHtmlFullscreenWindows, unresponsiveWindows } = manager;
+  if (hookedWindows.has(owner)) return;
+  hookedWindows.add(owner);
+  const { page } = owner;
+  const endAll = () => destroyAll(manager).catch(() => {});
+
+  owner.changed.listen((change) => {
+    if (change === "resized" || change === "shown" || change === "restored")
+      reapplyActiveBounds(manager, owner);
+    if (change === "hidden" || change === "minimized") hideOwnedViews(manager, owner);
+  });
+  owner.closed.listen(() => {
+    ownerHtmlFullscreenWindows.delete(owner);
+    endAll();
+  });
+
+  // The window's own state does not tell whether its page or a surface has the whole screen.
+  page.fullScreenChanged.listen(({ entered }) => {
+    if (entered) {
+      ownerHtmlFullscreenWindows.add(owner);
+      hideOwnedViews(manager, owner);
+    } else if (ownerHtmlFullscreenWindows.delete(owner)) {
+      reapplyActiveBounds(manager, owner);
+    }
+  });
+  page.navigationCommitted.listen(({ isTopFrame }) => {
+    if (!isTopFrame) return;
+    ownerHtmlFullscreenWindows.delete(owner);
+    unresponsiveWindows.delete(owner);
+  });
+  page.zoomChanged.listen(() => reapplyActiveBounds(manager, owner));
+  page.unresponsive.listen(() => {
+    unresponsiveWindows.add(owner);
+    ownerHangs(manager, owner);
+  });
+  page.responsive.listen(() => {
+    unresponsiveWindows.delete(owner);
+    for (const record of manager.surfaces.values()) {
+      if (record.owner === owner && record.kind === "url-preview") manager.emitNavigationState(record);
+    }
+    // Meanwhile the window may have been shown or resized, which hid the active surface.
+    reapplyActiveBounds(manager, owner);
+  });
+  page.rendererGone.listen(() => {
+    ownerHtmlFullscreenWindows.delete(owner);
+    unresponsiveWindows.add(owner);
+    endAll();
+  });
+}
+
+/** Browser tabs that can say so stay, and say it. The others have to be made anew, so they end here. */
+function ownerHangs(manager: NativeWorkbenchSurfaceManager, owner: AppWindow): void {
+  const surfaces = [...manager.surfaces.values()].filter((record) => record.owner === owner);
+  for (const record of surfaces) {
+    if (record.kind === "url-preview" && record.version === 4) manager.emitNavigationState(record);
+    else failRecord(manager, record, "crashed", { reason: "owner-unresponsive" });
+  }
+}

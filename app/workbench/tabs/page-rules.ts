@@ -1,0 +1,194 @@
+import { installTextContextMenu } from "../../core/text-context-menu.ts";
+import type { KeyPress, UnloadQuestion } from "../../platform/pages.ts";
+import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
+import { lendOnNavigation } from "../rules/managed-download.ts";
+import { judgeNavigation } from "../rules/navigation-rules.ts";
+import { speaksChinese } from "../rules/question-language.ts";
+import {
+  isLeavingDocument,
+  restoreBrowserDocumentAfterAbortedNavigation,
+} from "../surface/browser-document.ts";
+import { leaveBrowserFullscreen, reapplyActiveBounds } from "../surface/surface-placement.ts";
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+import { showBrowserContextMenu } from "./browser-context-menu.ts";
+import * as documents from "./document-rules.ts";
+import { prepareHiddenDocument } from "./hidden-viewport.ts";
+import { reloadTab } from "./surface-navigation.ts";
+import { answerWindowRequest } from "./surface-popups.ts";
+import { failRecord } from "./surface-teardown.ts";
+import { isGivenUp } from "./tab-close.ts";
+
+/** As much as a question can show. */
+const MAX_NAME_LENGTH = 200;
+
+/** Binds the rules of this room to the events of a surface's page, once, before its first document. */
+export function configurePageContents(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): void {
+  const { contents: page } = record;
+  if (record.kind === "url-preview") installTabRules(manager, record);
+  else installTextContextMenu(page, manager.options.platform.menus);
+  page.onWindowRequest((request) => answerWindowRequest(manager, record, request));
+  page.willNavigate.listen((request) => judgeNavigation(manager, record, request));
+
+  page.navigationStarted.listen((event) => documents.navigationStarted(record, event));
+  page.navigationCommitted.listen((event) => documents.navigationCommitted(manager, record, event));
+  page.navigatedInPage.listen((event) => documents.navigatedInPage(manager, record, event));
+  page.loadingChanged.listen(() => documents.loadingChanged(manager, record));
+  page.titleChanged.listen(() => manager.emitNavigationState(record));
+  page.documentReady.listen(() => prepareHiddenDocument(manager, record));
+  page.loadFinished.listen(() => documents.loadFinished(manager, record));
+  page.loadFailed.listen((event) => documents.loadFailed(manager, record, event));
+
+  page.keyPressed.listen((press) => keyPressed(manager, record, press));
+
+  page.rendererGone.listen(({ reason }) => failRecord(manager, record, "crashed", { reason }));
+  page.unresponsive.listen(() => pageHangs(manager, record));
+  page.responsive.listen(() => {
+    record.browserUnresponsive = false;
+    manager.emitNavigationState(record);
+  });
+  page.destroyed.listen(() => {
+    // The page went by itself, or by its own leave.
+    if (!record.disposed && record.kind === "url-preview") {
+      manager.emit(record, "browser-closed", { sessionKey: record.scopeId, targetRef: record.targetRef });
+    }
+    manager.destroyRecord(record);
+  });
+}
+
+function installTabRules(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
+  const { contents: page, owner } = record;
+  page.willNavigate.listen((request) => lendOnNavigation(manager, record, request));
+  page.findResult.listen(({ activeMatch, final, matches, requestId }) => {
+    if (requestId !== record.browserFindRequestId) return;
+    manager.emit(record, "find-state", {
+      findQuery: record.browserFindQuery,
+      findMatches: matches,
+      findActiveMatch: activeMatch,
+      findFinal: final,
+      zoomFactor: page.zoom,
+    });
+  });
+  page.zoomChanged.listen(() => manager.emitBrowserFindState(record));
+  page.fullScreenChanged.listen(({ entered }) => {
+    if (!entered) return leaveBrowserFullscreen(manager, record);
+    if (record.disposed || owner.isDestroyed) return;
+    manager.htmlFullscreen = { record, ownerWasFullscreen: owner.isFullScreen };
+    owner.setFullScreen(true);
+    reapplyActiveBounds(manager, owner);
+  });
+  page.menuRequested.listen((request) => showBrowserContextMenu(manager, record, request));
+  page.onUnloadRequest(() => answerUnload(manager, record));
+}
+
+/** Browser tabs that can say so stay, and say it. */
+function pageHangs(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
+  if (record.kind === "url-preview" && record.version === 4) {
+    record.browserUnresponsive = true;
+    manager.emitNavigationState(record);
+  } else failRecord(manager, record, "unresponsive", { reason: "unresponsive" });
+}
+
+/** The keys that belong to the workbench. All others reach the page. */
+function keyPressed(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  press: KeyPress,
+): void {
+  const command = workbenchCommandForKey(press, record, manager.options.platform.application.platform);
+  // The agent presses keys too, also in a tab that the user is not in.
+  if (!command || (command === "leave" && !record.contents.isFocused)) return;
+  press.refuse();
+  switch (command) {
+    case "leave":
+      return record.owner.page.focus();
+    case "find":
+      record.owner.page.focus();
+      return manager.emit(record, "find-requested");
+    case "reload":
+    case "reload-ignoring-cache":
+      return reloadTab(manager, record, command === "reload-ignoring-cache");
+    case "escape":
+      return manager.emit(record, "escape");
+    case "devtools":
+      return manager.emit(record, "blocked-action", {
+        action: "devtools",
+        reason: "privileged-host-capability",
+      });
+  }
+}
+
+export type WorkbenchCommand = "leave" | "find" | "reload" | "reload-ignoring-cache" | "escape" | "devtools";
+
+/** The first row that fits decides. */
+export function workbenchCommandForKey(
+  { alt, control, key, meta, shift }: Omit<KeyPress, "refuse">,
+  {
+    annotation,
+    browserFindQuery,
+    kind,
+    version,
+  }: Pick<NativeWorkbenchSurfaceRecord, "browserFindQuery" | "kind" | "version"> & {
+    readonly annotation: { readonly picker: { readonly isActive: boolean } };
+  },
+  platform: NodeJS.Platform,
+): WorkbenchCommand | null {
+  const isTab = kind === "url-preview";
+  const isPrimaryHeld = (platform === "darwin" ? meta : control) && !alt;
+  const letter = key.toLowerCase();
+  if (key === "F6" && !alt && !control && !meta) return "leave";
+  if (isTab && isPrimaryHeld && letter === "f") return "find";
+  if (isTab && ((key === "F5" && !alt) || (isPrimaryHeld && letter === "r"))) {
+    return shift || (key === "F5" && control) ? "reload-ignoring-cache" : "reload";
+  }
+  if (key === "Escape" && (!isTab || annotation.picker.isActive || browserFindQuery)) return "escape";
+  const opensDevTools = key === "F12" || (letter === "i" && shift && (control || meta));
+  return version > 1 && opensDevTools ? "devtools" : null;
+}
+
+/** The page wants to stay while it is being left or closed. */
+function answerUnload(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): "leave" | "stay" | UnloadQuestion {
+  if (isGivenUp(record)) {
+    record.pageDriver?.finishNativeBeforeUnload(true);
+    return "leave";
+  }
+  const { contents } = record;
+  // The time that the user takes is not the page's.
+  record.browserCloseWatchdog?.pause();
+  return {
+    ...unloadTexts(speaksChinese(manager.options.platform.application)),
+    // The user has closed all tabs at once, and may not see which one asks.
+    ...(manager.tabsFarewell && { detail: (contents.title || contents.url).slice(0, MAX_NAME_LENGTH) }),
+    answered(leaves) {
+      record.browserCloseWatchdog?.resume();
+      record.pageDriver?.finishNativeBeforeUnload(leaves);
+      // An answer may also come because the page that asked has been ended.
+      if (leaves || record.disposed) return;
+      if (manager.tabsFarewell) manager.tabsFarewell.isCalledOff = true;
+      if (record.browserNavigationOwner && isLeavingDocument(record)) record.browserNavigationOwner.cancel();
+      else restoreBrowserDocumentAfterAbortedNavigation(manager, record);
+      record.browserCloseCancelled?.();
+    },
+  };
+}
+
+function unloadTexts(isChinese: boolean) {
+  return isChinese
+    ? {
+        title: "离开此页面？",
+        message: "此页面上的更改可能尚未保存。",
+        stayButton: "留在页面",
+        leaveButton: "离开页面",
+      }
+    : {
+        title: "Leave this page?",
+        message: "Changes on this page may not be saved.",
+        stayButton: "Stay",
+        leaveButton: "Leave",
+      };
+}

@@ -1,0 +1,261 @@
+import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
+import { httpUrl } from "../../core/http-url.ts";
+import { messageOf } from "../../core/message-of.ts";
+import type { AppWindow } from "../../platform/windows.ts";
+import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
+import type {
+  NativeWorkbenchNavigationAction,
+  NativeWorkbenchNavigationRequest,
+} from "../native-workbench-surface-contract.ts";
+import { reportPrivilegedGatewayBlock, v2TopLevelNavigationAllowed } from "../rules/gateway-isolation.ts";
+import {
+  isDocumentHidden,
+  loadBrowserDocument,
+  restoreBrowserDocumentAfterAbortedNavigation,
+} from "../surface/browser-document.ts";
+import type { NativeWorkbenchResult } from "../surface/surface-events.ts";
+import { reapplyActiveBounds } from "../surface/surface-placement.ts";
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+import { stopNavigation } from "./document-rules.ts";
+import { requestBrowserClose } from "./tab-close.ts";
+
+export interface NavigateOptions {
+  /** Only the agent gives one. It then gets its failures as errors. */
+  readonly signal?: AbortSignal;
+  readonly ignoreCache?: boolean;
+  /** The address may turn out to be a file, which the user then saves. */
+  readonly manualDownload?: boolean;
+}
+
+const MOVES: readonly NativeWorkbenchNavigationAction[] = ["navigate", "back", "forward", "reload"];
+/** These leave the document and what the user does in it alone. */
+const LEAVING_ALONE: readonly NativeWorkbenchNavigationAction[] = ["stop", "open-external"];
+const LOOKS: readonly NativeWorkbenchNavigationAction[] = ["find", "find-next", "find-stop", "zoom"];
+
+/** Runs one action on a preview or browser tab. Several may run at once; of two loads the newer one wins. */
+export async function navigateSurface(
+  manager: NativeWorkbenchSurfaceManager,
+  request: NativeWorkbenchNavigationRequest,
+  options: NavigateOptions = {},
+): Promise<NativeWorkbenchResult> {
+  const { action } = request;
+  const record = manager.surfaces.get(request.surfaceId);
+  if (!record || record.disposed) {
+    return failure("TARGET_NOT_FOUND", "The native Workbench surface no longer exists.");
+  }
+  if (record.version === 1) {
+    return { ok: false, message: "This native Workbench surface does not support navigation." };
+  }
+  if (record.crashed || record.contents.isDestroyed) {
+    return failure("BROWSER_CRASHED", "The native Workbench surface renderer crashed.");
+  }
+  if (!record.hasBegun && action !== "close") {
+    await record.begun;
+    return navigateSurface(manager, request, options);
+  }
+  // A page that hangs takes part in being left: it says whether it agrees, and may share its process with the next one.
+  if (record.browserUnresponsive && MOVES.includes(action)) await record.channel.endScript();
+  if (record.kind === "artifact-preview" && !LEAVING_ALONE.includes(action)) {
+    await record.annotation.cancel("surface-navigation");
+  }
+  if (!LOOKS.includes(action)) record.logins.cancel();
+  if (MOVES.includes(action)) {
+    record.browserNavigationCommands += 1;
+    record.permissions.rejectPending();
+  }
+  if (!LEAVING_ALONE.includes(action)) {
+    record.logins.forgetAttempts();
+    record.logins.userActed();
+  }
+  try {
+    const result = await run(manager, record, request, options);
+    if (result) return result;
+    manager.emitNavigationState(record);
+    return { ok: true };
+  } catch (error) {
+    return failed(record, error, options.signal);
+  }
+}
+
+/** An action that has nothing to say of its own answers nothing. */
+async function run(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  {
+    action,
+    downloadId = "",
+    forward = true,
+    query = "",
+    url = "",
+    zoomFactor = 1,
+  }: NativeWorkbenchNavigationRequest,
+  options: NavigateOptions,
+): Promise<NativeWorkbenchResult | undefined> {
+  const { contents } = record;
+  switch (action) {
+    case "navigate":
+      return navigate(manager, record, url, options);
+    case "back":
+      if (isDocumentHidden(record)) {
+        restoreBrowserDocumentAfterAbortedNavigation(manager, record);
+        reapplyActiveBounds(manager, record.owner);
+      } else if (contents.canGoBack) contents.goBack();
+      return;
+    case "forward":
+      if (contents.canGoForward) contents.goForward();
+      return;
+    case "reload":
+      return reload(manager, record, options);
+    case "stop":
+      return stopNavigation(manager, record);
+    case "open-external":
+      return manager.options.platform.fileManager.openLink(url).then(() => undefined);
+    case "find":
+      record.browserFindQuery = query;
+      if (query) record.browserFindRequestId = contents.find(query);
+      else endFind(record);
+      return emitBrowserFindState(manager, record);
+    case "find-next":
+      if (!record.browserFindQuery) return;
+      record.browserFindRequestId = contents.find(record.browserFindQuery, forward ? "forward" : "backward");
+      return;
+    case "find-stop":
+      endFind(record);
+      return emitBrowserFindState(manager, record);
+    case "zoom":
+      contents.zoom = zoomFactor;
+      return emitBrowserFindState(manager, record);
+    case "close":
+      return close(manager, record);
+    case "download-open":
+      return openDownload(manager, record, downloadId);
+  }
+}
+
+async function navigate(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  url: string,
+  { manualDownload, signal }: NavigateOptions,
+): Promise<NativeWorkbenchResult | undefined> {
+  if (!v2TopLevelNavigationAllowed(manager, record, url)) {
+    reportPrivilegedGatewayBlock(manager, record, url);
+    const message = "The Pellowmarsh Gateway is unavailable inside isolated previews.";
+    return failure("NAVIGATION_BLOCKED", message);
+  }
+  // Whoever has entered an address goes on in the page, and must not type into the address field any more.
+  if (manualDownload && record.view.isVisible && record.owner.page.isFocused) record.contents.focus();
+  if (record.kind === "url-preview")
+    await loadBrowserDocument(manager, record, url, { manualDownload, signal });
+  else await record.contents.load(url);
+}
+
+/** Of a tab whose last navigation failed, "again" means the address that failed. */
+async function reload(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  { ignoreCache = false, signal }: NavigateOptions,
+): Promise<undefined> {
+  const { browserNavigationError, contents, documentUrl, kind } = record;
+  if (kind !== "url-preview") {
+    contents.reload({ bypassCache: ignoreCache }).catch(() => {});
+    return;
+  }
+  const failedUrl = browserNavigationError?.url;
+  const isShown = failedUrl === undefined || httpUrl(failedUrl)?.href === httpUrl(contents.url)?.href;
+  const url = failedUrl || contents.url || documentUrl;
+  await loadBrowserDocument(
+    manager,
+    record,
+    url,
+    isShown ? { reload: true, ignoreCache, signal } : { signal },
+  );
+}
+
+function endFind(record: NativeWorkbenchSurfaceRecord): void {
+  record.contents.stopFind();
+  record.browserFindQuery = "";
+  record.browserFindRequestId = null;
+}
+
+async function close(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): Promise<NativeWorkbenchResult> {
+  if (record.kind !== "url-preview")
+    return { ok: false, message: "Only browser tabs support close navigation." };
+  if (await requestBrowserClose(manager, record)) return { ok: true };
+  return failure("CLOSE_CANCELLED", "The page remains open because closing was cancelled.");
+}
+
+async function openDownload(
+  { options: { platform }, userDownloads }: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  downloadId: string,
+): Promise<NativeWorkbenchResult | undefined> {
+  const download = userDownloads.get(downloadId);
+  if (download?.record !== record || download.state !== "completed" || !download.path) {
+    return failure("DOWNLOAD_NOT_FOUND", "The saved download is no longer available.");
+  }
+  const problem = await platform.fileManager.openPath(download.path);
+  if (problem) return failure("DOWNLOAD_OPEN_FAILED", "The saved download could not be opened.");
+}
+
+function failure(code: string, message: string): NativeWorkbenchResult {
+  return { ok: false, code, message };
+}
+
+function failed(
+  { browserNavigationError }: NativeWorkbenchSurfaceRecord,
+  error: unknown,
+  signal: AbortSignal | undefined,
+): NativeWorkbenchResult {
+  if (error instanceof DesktopBrowserError) {
+    if (signal) throw error;
+    if (error.code === "NAVIGATION_CANCELLED") return failure(error.code, error.message);
+  }
+  const message = messageOf(error);
+  return browserNavigationError
+    ? { ...failure("NAVIGATION_FAILED", message), navigationError: browserNavigationError }
+    : { ok: false, message };
+}
+
+/** The window is to be reloaded. When a tab of it has the keyboard, the user means that one. */
+export function reloadFocusedBrowser(
+  manager: NativeWorkbenchSurfaceManager,
+  owner: AppWindow,
+  ignoreCache: boolean,
+): boolean {
+  const { focusedPage } = manager.options.platform.application;
+  const tab = [...manager.surfaces.values()].find(
+    (record) =>
+      record.contents === focusedPage &&
+      record.kind === "url-preview" &&
+      record.owner === owner &&
+      manager.isCurrent(record) &&
+      record.view.isVisible,
+  );
+  if (!tab) return false;
+  reloadTab(manager, tab, ignoreCache);
+  return true;
+}
+
+/** The user reloads the tab itself; its events tell how that goes. */
+export function reloadTab(
+  manager: NativeWorkbenchSurfaceManager,
+  { id: surfaceId, version }: NativeWorkbenchSurfaceRecord,
+  ignoreCache: boolean,
+): void {
+  if (version === 1) return;
+  navigateSurface(manager, { version, surfaceId, action: "reload" }, { ignoreCache }).catch(() => {});
+}
+
+export function emitBrowserFindState(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): undefined {
+  const { browserFindQuery: findQuery, contents, kind } = record;
+  if (kind !== "url-preview" || contents.isDestroyed) return;
+  const none = !findQuery && { findMatches: 0, findActiveMatch: 0, findFinal: true };
+  manager.emit(record, "find-state", { findQuery, ...none, zoomFactor: contents.zoom });
+}

@@ -1,0 +1,150 @@
+import { beforeEach, expect, it } from "vitest";
+import type { MemoryView } from "../../../hosts/memory/views.ts";
+import { GATEWAY, SITE, settle, TestWorkbench } from "../testing.ts";
+
+const POPUP = `${SITE}popup`;
+
+let bench: TestWorkbench;
+beforeEach(() => {
+  bench = new TestWorkbench();
+});
+
+const pressAndOpen = (surfaceId: string, url = POPUP, loads = true) => {
+  bench.page(surfaceId).click();
+  return bench.page(surfaceId).openWindow(url, null, loads);
+};
+
+function recordOf(view: MemoryView | null) {
+  const record = [...bench.manager.surfaces.values()].find((each) => each.view === view);
+  if (!record) throw new Error("The view belongs to no surface.");
+  return record;
+}
+
+const blocked = (surfaceId: string) => bench.told(surfaceId, "blocked-action");
+const navigationPolicy = (targetUrl = POPUP) => ({
+  action: "popup",
+  targetUrl,
+  reason: "navigation-policy",
+});
+
+it.each([true, false])("adopts a popup as a tab, whether the engine loads it (%s) or not", async (loads) => {
+  const opener = await bench.openTab("tab");
+  const popup = recordOf(pressAndOpen("tab", POPUP, loads));
+  await settle();
+  await settle();
+  const { scopeId: sessionKey, targetRef } = popup;
+  expect([popup.previewSession, popup.openerTargetRef, popup.view.isVisible]).toEqual([
+    opener.previewSession,
+    opener.targetRef,
+    false,
+  ]);
+  expect(bench.told(popup.id).slice(-5)).toContain("ready");
+  expect(bench.told(popup.id, "browser-opened")).toEqual([{ url: POPUP, title: "", sessionKey, targetRef }]);
+  bench.place(popup.id);
+  expect(popup.view.isVisible).toBe(true);
+});
+
+it("shares the opener's storage, which the last one out clears", async () => {
+  const { previewSession } = await bench.openTab("tab");
+  const popup = recordOf(pressAndOpen("tab"));
+  await settle();
+  const data = bench.page("tab").storage.data.set("login", "member");
+  await bench.manager.destroySurface("tab", true);
+  expect([popup.disposed, data.size]).toEqual([false, 1]);
+  await bench.manager.destroySurface(popup.id, true);
+  expect([data.size, bench.host.asked("releaseStorage")]).toEqual([0, [{ storage: previewSession }]]);
+});
+
+it("opens one window for each press, and only soon after it", async () => {
+  await bench.openTab("tab");
+  expect(bench.page("tab").openWindow(POPUP)).toBeNull();
+  expect(pressAndOpen("tab")).not.toBeNull();
+  expect(bench.page("tab").openWindow(POPUP)).toBeNull();
+  bench.page("tab").click();
+  await bench.clock.advance(5001);
+  expect(bench.page("tab").openWindow(POPUP)).toBeNull();
+  expect(blocked("tab")).toEqual([navigationPolicy(), navigationPolicy(), navigationPolicy()]);
+});
+
+it("refuses what no tab may show, and a ninth tab", async () => {
+  await bench.openTab("tab");
+  for (const url of ["mailto:a@site.test", `${GATEWAY}/`, "https://me:secret@site.test/"]) {
+    expect(pressAndOpen("tab", url)).toBeNull();
+  }
+  for (let tab = 2; tab <= 8; tab++) await bench.createTab(`tab-${tab}`);
+  expect(pressAndOpen("tab")).toBeNull();
+  expect(blocked("tab")).toEqual([
+    navigationPolicy("mailto:a@site.test"),
+    navigationPolicy(`${GATEWAY}/`),
+    navigationPolicy("https://site.test/"),
+    { action: "popup", reason: "resource-limit" },
+  ]);
+  expect(bench.host.asked("askUser")).toEqual([]);
+});
+
+it("tells of a popup whose address cannot be reached", async () => {
+  await bench.openTab("tab");
+  bench.host.answers.load = () => ({ code: "ERR_NAME_NOT_RESOLVED", number: -105 });
+  const { id } = recordOf(pressAndOpen("tab"));
+  await settle();
+  await settle();
+  const navigationError = expect.objectContaining({ url: POPUP, code: "ERR_NAME_NOT_RESOLVED" });
+  expect(bench.told(id, "browser-opened")).toEqual([
+    expect.objectContaining({ url: POPUP, navigationError }),
+  ]);
+});
+
+it("saves the file of a popup for its opener, and keeps no slot for a page that nobody can see", async () => {
+  await bench.openTab("tab");
+  const attachment = { "content-disposition": 'attachment; filename="file.zip"' };
+  bench.host.answers.load = () => ({ headers: attachment });
+  bench.host.answers.download = (item) => void setImmediate(() => item.end("completed"));
+  const file = recordOf(pressAndOpen("tab"));
+  // The engine counts the press that has opened it.
+  bench.page(file.id).hasUserGesture = true;
+  await settle();
+  await bench.clock.advance(5000);
+  const empty = recordOf(pressAndOpen("tab", "about:blank"));
+  await settle();
+  expect(bench.told("tab", "download-state")).toEqual([
+    expect.objectContaining({ downloadName: "file.zip", downloadState: "progressing" }),
+    expect.objectContaining({ downloadName: "file.zip", downloadState: "completed" }),
+  ]);
+  expect([file.disposed, empty.disposed]).toEqual([true, false]);
+  await bench.manager.destroySurface("tab", true);
+  await settle();
+  expect([empty.disposed, bench.manager.resourceBudget.snapshot()]).toEqual([true, []]);
+});
+
+it("shows a window into which its opener writes, but not one that is sent on at once", async () => {
+  await bench.openTab("tab");
+  const written = recordOf(pressAndOpen("tab", "about:blank"));
+  const sentOn = recordOf(pressAndOpen("tab", "about:blank"));
+  bench.holdLoads();
+  bench.page(sentOn.id).navigate(POPUP);
+  await bench.clock.advance(1000);
+  expect(bench.told(written.id, "browser-opened")).toMatchObject([{ url: "about:blank" }]);
+  expect(bench.told(sentOn.id, "browser-opened")).toEqual([]);
+  await bench.manager.destroySurface("tab", true);
+  expect(written.disposed).toBe(false);
+});
+
+it("keeps nothing of a popup that has closed", async () => {
+  await bench.openTab("tab");
+  const { destroyed } = bench.page("tab");
+  const listen = destroyed.listen.bind(destroyed);
+  let listeners = 0;
+  destroyed.listen = (listener) => {
+    const stop = listen(listener);
+    listeners += 1;
+    return () => {
+      listeners -= 1;
+      stop();
+    };
+  };
+  const popup = recordOf(pressAndOpen("tab"));
+  await settle();
+  expect(listeners).toBeGreaterThan(0);
+  await bench.manager.destroySurface(popup.id, true);
+  expect(listeners).toBe(0);
+});

@@ -1,0 +1,111 @@
+import { randomUUID } from "node:crypto";
+import { BROWSER_BLANK_URL } from "../../browser/browser-action-contract.ts";
+import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
+import { httpUrl } from "../../core/http-url.ts";
+import type { WindowAnswer, WindowRequest } from "../../platform/pages.ts";
+import type { View } from "../../platform/views.ts";
+import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
+import { v2TopLevelNavigationAllowed } from "../rules/gateway-isolation.ts";
+import { confirmPopup } from "../rules/link-questions.ts";
+import { lendToPopup } from "../rules/managed-download.ts";
+import { endTabInVain } from "../rules/unseen-tabs.ts";
+import { preparePageDriver } from "../surface/browser-automation.ts";
+import { loadBrowserDocument } from "../surface/browser-document.ts";
+import { withoutCredentials } from "../surface/surface-addresses.ts";
+import { setPhysicalVisibility } from "../surface/surface-placement.ts";
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+import { prepareHiddenDocument } from "./hidden-viewport.ts";
+import { allocateSurface } from "./surface-creation.ts";
+
+/**
+ * A page wants a new window. No surface gets a free-standing one: that of a browser tab becomes another tab, and the link of
+ * a preview may become a question.
+ */
+export function answerWindowRequest(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  request: WindowRequest,
+): WindowAnswer {
+  const { url } = request;
+  if (record.version === 1 || manager.tabsFarewell) return "refuse";
+  if (mayBecomeTab(manager, record, url)) {
+    if (manager.resourceBudget.hasCapacity("browser")) {
+      record.lastPress.windowOpened();
+      return (offer) => adoptPopup(manager, record, { ...request, offer });
+    }
+    manager.emit(record, "blocked-action", { action: "popup", reason: "resource-limit" });
+    return "refuse";
+  }
+  const isLink = record.kind === "artifact-preview" && !request.request?.form;
+  if (isLink && record.lastPress.isRecent) confirmPopup(manager, record, url).catch(() => {});
+  manager.emit(record, "blocked-action", {
+    action: "popup",
+    targetUrl: withoutCredentials(url),
+    reason: "navigation-policy",
+  });
+  return "refuse";
+}
+
+function mayBecomeTab(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  url: string,
+): boolean {
+  const { disposed, kind, mode, owner } = record;
+  const isLiveTab = kind === "url-preview" && mode === "full" && !disposed && !owner.isDestroyed;
+  return (
+    isLiveTab &&
+    (url === BROWSER_BLANK_URL || httpUrl(url) !== null) &&
+    v2TopLevelNavigationAllowed(manager, record, url) &&
+    // Where the agent works, nobody presses anything.
+    (record.pageDriver !== undefined || record.lastPress.mayOpenWindow)
+  );
+}
+
+/** The popup becomes a tab of the same conversation, in the storage of its opener. The engine waits for its view. */
+function adoptPopup(
+  manager: NativeWorkbenchSurfaceManager,
+  opener: NativeWorkbenchSurfaceRecord,
+  { offer, request, url }: WindowRequest,
+): View {
+  const { contents, owner, pageDriver, previewSession, scopeId, targetRef } = opener;
+  if (!manager.resourceBudget.hasCapacity("browser")) {
+    const message = "Close an existing browser tab before opening another.";
+    throw new DesktopBrowserError("RESOURCE_LIMIT", message);
+  }
+  const surfaceId = `browser-${randomUUID()}`;
+  const popup = allocateSurface(
+    manager,
+    { version: 4, surfaceId, kind: "url-preview", payload: { url, scopeId } },
+    { owner, previewSession, offer },
+  );
+  popup.begin();
+  popup.openerTargetRef = targetRef;
+  popup.browserOpenedHidden = true;
+  lendToPopup(manager, opener, popup);
+  popup.resourceReservation.setPhase("resident");
+  manager.configurePageContents(popup);
+  setPhysicalVisibility(manager, popup, false);
+  owner.addView(popup.view);
+  pageDriver?.invalidate();
+  endTabInVain(manager, popup, contents);
+  // Until the engine has the page back, nothing can be said to it.
+  setImmediate(async () => {
+    if (!manager.isCurrent(popup)) return;
+    try {
+      await popup.channel.open();
+      prepareHiddenDocument(manager, popup);
+      const assertOpen = () => {
+        if (popup.disposed) throw new DesktopBrowserError("TARGET_NOT_FOUND", "The popup closed.");
+      };
+      if (pageDriver && !popup.disposed) await preparePageDriver(manager, popup, assertOpen);
+    } catch {
+      popup.channel.giveUp();
+    }
+    if (offer.loads || !manager.isCurrent(popup)) return;
+    const load = loadBrowserDocument(manager, popup, url, { ...(request && { request }) });
+    // The tab holds the failure.
+    load.catch(() => {});
+  });
+  return popup.view;
+}
