@@ -68,11 +68,12 @@ export async function readArchivedCredential({
 }
 
 /** What the `config.toml` beside it refuses. One that cannot be read refuses nothing. */
-export async function readArchivedRefusals({
-  configuration_source_credential_path: path,
-}: DesktopProfileConsolidationResult): Promise<PrivacyRefusal[]> {
+export async function readArchivedRefusals(
+  merge: DesktopProfileConsolidationResult | null,
+): Promise<PrivacyRefusal[]> {
   try {
-    const config = join(dirname(path ?? ""), "pellowmarsh", "config.toml");
+    const profile = dirname(merge?.configuration_source_credential_path ?? "");
+    const config = join(profile, "pellowmarsh", "config.toml");
     return refusalsIn(await readFile(await requirePlainConsolidationFile(config, "config"), "utf8"));
   } catch {
     return [];

@@ -4,7 +4,6 @@ import type { DesktopLog } from "../../core/desktop-log.ts";
 import type { DesktopLocale } from "../../core/locale.ts";
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
 import type { DesktopWriterAdmission } from "../../core/writer-admission.ts";
-import type { PrivacyRefusal } from "../../profile/config-toml/privacy-refusals.ts";
 import type { CredentialStore } from "../../profile/credential/credential-store.ts";
 import {
   type DesktopCredential,
@@ -16,10 +15,8 @@ import { readOptionalDesktopText } from "../../profile/read-optional-text.ts";
 import type { Engine } from "../../profile/recovery/engine.ts";
 import type { RecoveryRunner } from "../../profile/recovery/recovery-runner.ts";
 import { resolvedPathsEqual } from "../../profile/recovery/resolved-paths.ts";
-import {
-  type SettingsTransaction,
-  settingsOfCredential,
-} from "../../profile/settings/settings-transaction.ts";
+import { settingsOfCredential } from "../../profile/settings/settings-of-credential.ts";
+import type { SettingsTransaction } from "../../profile/settings/settings-transaction.ts";
 import type { UnansweredSetupFile } from "../../profile/settings/unanswered-setup.ts";
 import {
   parseArchivedCredential,
@@ -121,14 +118,13 @@ export class CredentialAdoption {
     if (existing !== null && desktopCredentialHasUserConfiguration(existing)) return "primary_exists";
     const sourceRecoveryId = consolidation.configuration_source_recovery_id;
     const source = this.#read(await readArchivedCredential(consolidation));
-    // Without a config.toml of its own, the profile takes over what the older one refuses.
-    const refusals = existsSync(profiles.configPath) ? [] : await readArchivedRefusals(consolidation);
     if (typeof source === "string") {
-      if (refusals.length > 0) await this.#deps.unansweredSetup.addRefusals(refusals);
+      const refusals = existsSync(profiles.configPath) ? [] : await readArchivedRefusals(consolidation);
+      await this.#deps.unansweredSetup.addRefusals(refusals);
       log("desktop_profile_consolidation_credential_skipped", { sourceRecoveryId, stableCode: source });
       return "source_unusable";
     }
-    await this.#publish(source, existing, refusals);
+    await this.#publish(source, existing);
     log("desktop_profile_consolidation_credential_adopted", { sourceRecoveryId });
     return "adopted";
   }
@@ -158,15 +154,13 @@ export class CredentialAdoption {
     return "archived_credential_decryption_failed";
   }
 
-  async #publish(
-    { credential, apiKey, searchApiKey }: ReadableCredential,
-    existing: string | null,
-    refusals: readonly PrivacyRefusal[],
-  ) {
+  async #publish({ credential, apiKey, searchApiKey }: ReadableCredential, existing: string | null) {
     const { credentials, locale, profiles, secrets, transaction } = this.#deps;
     const profile = profiles.active;
     const config = await readOptionalDesktopText(profiles.configPath);
     if (config === null) {
+      // What the older profile refuses may stand in its own file alone.
+      const refusals = await readArchivedRefusals(this.#deps.merge.pendingCredential);
       await transaction.applyDesktopSettingsPair(profile, {
         expectedCredential: existing,
         prepare: () => settingsOfCredential(credential, refusals, locale.current),

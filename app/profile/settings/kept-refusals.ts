@@ -1,3 +1,4 @@
+import { isUtf8 } from "node:buffer";
 import { existsSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
@@ -13,10 +14,12 @@ import {
   refusalsOf,
   withRefusals,
 } from "../config-toml/privacy-refusals.ts";
+import { replaceDesktopConfig } from "../config-toml/replace-config.ts";
 import type { CredentialStore } from "../credential/credential-store.ts";
 import { readOptionalDesktopText } from "../read-optional-text.ts";
 import { KEPT_REFUSALS_FILE } from "../recovery/startup-preflight.ts";
-import { type SettingsTransaction, settingsOfCredential } from "./settings-transaction.ts";
+import { settingsOfCredential } from "./settings-of-credential.ts";
+import type { SettingsTransaction } from "./settings-transaction.ts";
 import type { UnansweredSetupFile } from "./unanswered-setup.ts";
 
 export interface KeptRefusalsDeps {
@@ -24,7 +27,10 @@ export interface KeptRefusalsDeps {
   readonly locale: Pick<DesktopLocale, "current">;
   readonly writers: Pick<DesktopWriterAdmission, "begin">;
   readonly credentials: Pick<CredentialStore, "loadDesktopCredential">;
-  readonly transaction: Pick<SettingsTransaction, "applyDesktopSettingsPair" | "editDesktopConfig">;
+  readonly transaction: Pick<
+    SettingsTransaction,
+    "applyDesktopSettingsPair" | "commitSettingsPair" | "preflightDesktopConfigWrite"
+  >;
   readonly unansweredSetup: Pick<UnansweredSetupFile, "addRefusals" | "read">;
 }
 
@@ -72,8 +78,11 @@ export class KeptRefusals {
   async areDue(): Promise<boolean> {
     if (!existsSync(this.#path)) return false;
     const refusals = await this.#noted();
-    const config = await readFile(this.#deps.profiles.configPath, "utf8").catch(() => null);
-    if (config === null || withRefusals(config, refusals) !== config) return true;
+    const config = await readFile(this.#deps.profiles.configPath).catch(() => null);
+    // Nobody can edit such a text, and nothing is reported as long as it stands there.
+    if (config && !isUtf8(config)) return false;
+    const text = config?.toString();
+    if (text === undefined || withRefusals(text, refusals) !== text) return true;
     await rm(this.#path, { force: true });
     return false;
   }
@@ -82,7 +91,10 @@ export class KeptRefusals {
   async carryOver({ writerReserved = false }: { readonly writerReserved?: boolean } = {}): Promise<void> {
     const finish = writerReserved ? () => {} : this.#deps.writers.begin("carry refusals over");
     try {
-      await this.#carryOver(await this.#noted());
+      const refusals = await this.#noted();
+      const config = await readOptionalDesktopText(this.#deps.profiles.configPath);
+      if (config === null) await this.#beginConfig(refusals);
+      else await this.#replaceConfig(config, withRefusals(config, refusals));
       await rm(this.#path, { force: true });
     } finally {
       finish();
@@ -102,16 +114,29 @@ export class KeptRefusals {
     await atomicWriteFile(this.#path, `${JSON.stringify({ version: 1, refusals })}\n`, 0o600);
   }
 
-  async #carryOver(refusals: readonly PrivacyRefusal[]): Promise<void> {
+  /** The profile that was imported has no `config.toml`. Without a credential, the set-up begins one. */
+  async #beginConfig(refusals: readonly PrivacyRefusal[]): Promise<void> {
     const { credentials, locale, profiles, transaction, unansweredSetup } = this.#deps;
-    if (existsSync(profiles.configPath)) {
-      return transaction.editDesktopConfig((config) => withRefusals(config, refusals));
-    }
     const credential = await credentials.loadDesktopCredential().catch(() => null);
     if (!credential) return unansweredSetup.addRefusals(refusals);
     await transaction.applyDesktopSettingsPair(profiles.active, {
       expectedCredential: await readOptionalDesktopText(profiles.credentialPath),
       prepare: () => settingsOfCredential(credential, refusals, locale.current),
     });
+  }
+
+  async #replaceConfig(expected_config: string, config: string): Promise<void> {
+    const { credentials, profiles, transaction } = this.#deps;
+    const profile = profiles.active;
+    const isSound = await credentials.loadDesktopCredential().then(Boolean, () => false);
+    // The engine has no command for a profile without a sound credential.
+    if (!isSound) return replaceDesktopConfig(profile, config);
+    const credential = (await readOptionalDesktopText(profile.credentialPath)) ?? "";
+    const pair = { expected_config, config, expected_credential: credential, credential };
+    const inspection = await transaction.preflightDesktopConfigWrite(profile);
+    const { outcome, stable_code } = await transaction.commitSettingsPair(profile, inspection, pair);
+    if (outcome === "recovery_required") {
+      throw new Error(`The privacy settings were not applied (${stable_code}).`);
+    }
   }
 }

@@ -2,32 +2,19 @@
  * Commits the credential and `config.toml` as one pair, or changes neither, while no gateway runs. Both files are compared
  * with what the change was prepared from.
  */
-import { isUtf8 } from "node:buffer";
-import { readFile } from "node:fs/promises";
-import { join } from "node:path";
-import { atomicWriteFile } from "../../core/atomic-write-file.ts";
-import type { DesktopLocaleId } from "../../core/languages.ts";
 import type { DesktopLocale } from "../../core/locale.ts";
 import {
   type DesktopProfilePaths,
   type DesktopProfiles,
   desktopProfileKey,
 } from "../../core/profile-paths.ts";
-import { recordOf } from "../../core/record.ts";
 import type { DesktopWriterAdmission } from "../../core/writer-admission.ts";
 import { type DesktopConfigChange, renderDesktopConfigAfterPreflight } from "../config-toml/config-toml.ts";
-import type { PrivacyRefusal } from "../config-toml/privacy-refusals.ts";
-import {
-  type DesktopCredential,
-  normalizeDesktopCredential,
-  serializeDesktopCredential,
-} from "../credential/desktop-credential.ts";
+import type { DesktopCredential } from "../credential/desktop-credential.ts";
 import type { SecretStorage } from "../credential/secret-storage.ts";
-import { parseJson } from "../parse-json.ts";
 import { readOptionalDesktopText } from "../read-optional-text.ts";
 import { boundTo, type RecoveryProtocolResult, type RecoveryState } from "../recovery/recovery-protocol.ts";
 import type { RecoveryRunner } from "../recovery/recovery-runner.ts";
-import { LAST_CONFIG_FILE } from "../recovery/startup-preflight.ts";
 import type { SettingsGateway, SettingsPause } from "./settings-gateway.ts";
 
 /** The input of "apply-settings". Null means that the file must not exist. */
@@ -49,22 +36,6 @@ export interface SettingsChange {
 export interface PreparedSettings extends DesktopConfigChange {
   /** The credential as it is stored. */
   readonly credentialText: string;
-}
-
-/** For a profile that has nothing but a credential: no other `config.toml` can be the authority. */
-export function settingsOfCredential(
-  credential: DesktopCredential,
-  refusals: readonly PrivacyRefusal[],
-  defaultLocale: DesktopLocaleId,
-): PreparedSettings {
-  const own = normalizeDesktopCredential({
-    ...credential,
-    disableNetworkObservability:
-      credential.disableNetworkObservability || refusals.includes("network_reporting"),
-    configAuthority: "generated",
-    importTransactionId: "",
-  });
-  return { credential: own, credentialText: serializeDesktopCredential(own), defaultLocale, refusals };
 }
 
 interface Commit {
@@ -163,31 +134,6 @@ export class SettingsTransaction {
     }
   }
 
-  /** Changes `config.toml` alone, which is there. The caller holds a writer slot, and no gateway runs. */
-  async editDesktopConfig(edit: (config: string) => string): Promise<void> {
-    const { active, configPath } = this.#deps.profiles;
-    const bytes = await readFile(configPath);
-    // What is not UTF-8 keeps its bytes this way.
-    const encoding = isUtf8(bytes) ? "utf8" : "latin1";
-    const config = bytes.toString(encoding);
-    const edited = edit(config);
-    if (edited === config) return;
-    const credential = await readOptionalDesktopText(active.credentialPath).catch(() => null);
-    if (encoding === "utf8" && credential !== null && isRecordText(credential)) {
-      const inspection = await this.preflightDesktopConfigWrite(active);
-      const pair = { expected_config: config, config: edited, expected_credential: credential, credential };
-      const { outcome, stable_code } = await this.commitSettingsPair(active, inspection, pair);
-      if (outcome === "recovery_required") {
-        throw new Error(`Desktop settings were not applied (${stable_code}).`);
-      }
-      return;
-    }
-    // The engine has no command for a profile without a sound credential. From its last copy, it restores a damaged file.
-    for (const path of [configPath, join(active.home, LAST_CONFIG_FILE)]) {
-      await atomicWriteFile(path, Buffer.from(edited, encoding), 0o600);
-    }
-  }
-
   /** Hands one pair to the engine and keeps its answer, also when that is a refusal. The caller holds a writer slot. */
   async commitSettingsPair(
     profile: DesktopProfilePaths,
@@ -254,13 +200,5 @@ export class SettingsTransaction {
 
   #isActive(profile: DesktopProfilePaths): boolean {
     return desktopProfileKey(profile) === this.#deps.profiles.activeKey;
-  }
-}
-
-function isRecordText(text: string): boolean {
-  try {
-    return recordOf(parseJson(text)) !== null;
-  } catch {
-    return false;
   }
 }

@@ -37,6 +37,7 @@ export class UnansweredSetupFile {
 
   /** Has the new `config.toml` refuse these too. */
   async addRefusals(refusals: readonly PrivacyRefusal[]): Promise<void> {
+    if (refusals.length === 0) return;
     const setup = await this.read();
     await this.write({ ...setup, refusals: refusalsOf(refusals, setup?.refusals) });
   }
