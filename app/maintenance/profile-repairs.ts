@@ -101,7 +101,9 @@ export async function repairProfile(
     const words = [repair.command, "--home", home, ...more, ...lock, "--json"];
     inspection = await attempt(deps, repair, () => runner.runRecoveryCli(profiles.active, words, options));
   }
-  if (inspection.outcome === "recovery_required" || !(await refusals.areDue())) return inspection;
+  // Asked first: a note that is no longer needed would undo what the user changes by hand before the next start.
+  const areDue = await refusals.areDue();
+  if (!areDue || inspection.outcome === "recovery_required") return inspection;
   await stopOwnedGateway();
   return attempt(deps, KEEPING_REFUSALS, async () => {
     await refusals.carryOver(options);

@@ -129,6 +129,29 @@ test("a repair that fails brings the recovery page and starts nothing more", asy
   expect(state.recoveryInspection?.stable_code).toBe("config_auto_recovery_failed");
 });
 
+test("nothing opens before the profile refuses what its user has refused", async () => {
+  const noteThoseOfConfig = async () => void did.push("note refusals");
+  const carryOver = vi.fn(async () => void did.push("carry refusals over"));
+  const refusals = { areDue: async () => true, noteThoseOfConfig, carryOver };
+  results = [found("attention", "recover-config"), found("ready"), { ...found("ready"), revision: 4 }];
+  expect(await gate({ refusals })).toBe(true);
+  expect(did).toEqual([
+    "release orphan",
+    "note refusals",
+    "merge",
+    "stop gateway",
+    "recover-config --home --lock-timeout 5 --json",
+    "stop gateway",
+    "carry refusals over",
+    "publish",
+  ]);
+  expect(state.recoveryInspection?.revision).toBe(4);
+
+  carryOver.mockRejectedValue(new Error("The disk is full."));
+  results = [found("ready")];
+  expect(await gate({ refusals })).toBe(false);
+});
+
 test("a merge that is not possible keeps only a damaged profile shut", async () => {
   obstacle = { stable_code: "profile_locked", errors: [] };
   results = [found("ready")];

@@ -83,7 +83,8 @@ export class KeptRefusals {
     if (config && !isUtf8(config)) return false;
     const text = config?.toString();
     if (text === undefined || withRefusals(text, refusals) !== text) return true;
-    await rm(this.#path, { force: true });
+    // Where that is not possible, the next start tries again.
+    await rm(this.#path, { force: true }).catch(() => {});
     return false;
   }
 
