@@ -56,6 +56,13 @@ export class DesktopAccounts {
     return entry;
   }
 
+  /** Whether the agent works with the account's models, whether they can be used now or not. */
+  async isModelSource(): Promise<boolean> {
+    const { account } = this.desktopAccount();
+    await account.initialize();
+    return account.saved.source === "account";
+  }
+
   /** Fails while somebody needs the profile for themselves, or the application leaves. */
   assertStaying(): void {
     const { isQuitting, updateApplying } = this.#deps.exit;

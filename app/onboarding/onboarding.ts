@@ -83,6 +83,7 @@ export function createOnboarding(ground: Ground, { application }: Platform, room
     ...rooms,
     packaged: application.isPackaged,
     flows,
+    chooseOwnProvider: () => accounts.desktopAccount().account.selectSource("manual"),
     completeOnboardingFlow: (flow, credential) => onboarding.completeOnboardingFlow(flow, credential),
     abandonOnboardingFlow: (flow, error, closeWindow) =>
       onboarding.abandonOnboardingFlow(flow, error, closeWindow),

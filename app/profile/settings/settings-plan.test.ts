@@ -52,7 +52,7 @@ test("only a fresh configuration or an edit writes the router anew", () => {
 });
 
 test("a request that names a mode sets the file's own switch, which the Control UI may have moved", () => {
-  const off = "[tervane_router]\nenabled = false";
+  const off = "[llm]\nprovider = 'openai'\n[tervane_router]\nenabled = false";
   const request = { modelRoutingMode: "tervane_router" };
   expect(plan(routed, request, off).writeIntent).toBe("toggle");
   expect(plan(direct, request, off.replace("false", "true")).writeIntent).toBe("preserve");

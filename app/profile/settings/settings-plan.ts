@@ -67,15 +67,17 @@ export function planDesktopSettings(
   const isRouterWanted = requestedRouterMode !== "disabled";
   // The Control UI edits the file live. So its own switch counts, and stays unless the request names a mode.
   const switchesRouter = namesRouting(payload) && savedRouter.enabled !== isRouterWanted;
+  const isBare = Object.keys(saved).length === 0 || isUnconfiguredDesktopConfig(saved);
   const update = resolveDesktopRouterUpdate({
     payload,
     existing,
     routerMode: requestedRouterMode,
     routerDefaultTier: normalizeTextTier(payload.routerDefaultTier ?? existing?.routerDefaultTier),
     defaultTiers,
-    freshConfig: existing === null && (config === null || isUnconfiguredDesktopConfig(saved)),
-    providerChangedWithoutConfig: config === null && isOtherProvider,
+    freshConfig: existing === null && isBare,
+    providerChangedWithoutConfig: isBare && isOtherProvider,
     switchesRouter,
+    lacksLadder: isBare,
   });
   const primaryChange =
     namesProvider && config !== null
@@ -161,8 +163,9 @@ function requestedRoutingMode(
 export function assertDesktopSettingsComplete(
   { fields }: SettingsPlan,
   keys: { readonly apiKey: string; readonly searchApiKey: string },
+  isKeyOptional = false,
 ): void {
-  if (providerDefaults(fields.provider).requiresApiKey && !keys.apiKey) {
+  if (!isKeyOptional && providerDefaults(fields.provider).requiresApiKey && !keys.apiKey) {
     throw new Error("API key is required.");
   }
   if (fields.routerMode !== "disabled" && !routerDefaultModel(fields.routerTiers, fields.routerDefaultTier)) {
