@@ -498,6 +498,11 @@ disable_network_observability = true\nproduct_analytics_enabled = false\n[mine]\
       importTransactionId: IMPORT,
     });
     expect(credential && settings.secrets.decryptApiKey(credential)).toBe("new");
+
+    // After another import, the set-up can choose another provider.
+    const other = { provider: "gemini", apiKey: "k" };
+    await settings.save.saveDesktopCredential(other, { completingOnboarding: true });
+    expect(settings.config).toMatchObject({ llm: { provider: "gemini" } });
   });
 
   it("switches reporting off and on for those who have set no model service up", async ({ settings }) => {
