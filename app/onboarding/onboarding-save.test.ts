@@ -21,6 +21,7 @@ class OpenSetUp {
   readonly host = new MemoryHost();
   pending: PendingMigrationProviderSetup | null = null;
   isGatewayRunning = false;
+  usesAccount = false;
   isAccountBusy = false;
   readonly config = join(mkdtempSync(join(tmpdir(), "pellowmarsh-set-up-")), "config.toml");
   whileSaving: () => unknown = () => {};
@@ -75,6 +76,7 @@ class OpenSetUp {
       imported: { saveImportedDesktopCredential: (prefill) => saved("adoption", prefill) },
       secrets: { invalidateSecretStorageBackendCache: () => {} },
       profiles: { configPath: this.config },
+      usesAccount: async () => this.usesAccount,
       chooseOwnProvider: async () => {
         did.push("own provider");
         if (this.isAccountBusy) throw new Error("ACCOUNT_CLOSING");
@@ -120,20 +122,12 @@ it("saves once for equal requests, refuses another, and hands the credential ove
     { code: "save_in_progress" },
   ]);
   expect(await run).toMatchObject({ provider: "anthropic" });
-  expect(did).toEqual([
-    "settings",
-    "own provider",
-    "language fr",
-    "marker gone",
-    "milestone",
-    "main window",
-    "finished: ok",
-  ]);
+  expect(did).toEqual(["settings", "language fr", "marker gone", "milestone", "main window", "finished: ok"]);
 });
 
 it("keeps the form when the account that was chosen before stays chosen, and what the import has left", async () => {
   const { did, flow, save } = setUp;
-  setUp.isAccountBusy = true;
+  setUp.usesAccount = setUp.isAccountBusy = true;
   await expect(save.request(flow, FORM)).rejects.toThrow("ACCOUNT_CLOSING");
   expect([flow.state, did]).toEqual(["editing", ["settings", "own provider", "finished: threw"]]);
   setUp.isAccountBusy = false;

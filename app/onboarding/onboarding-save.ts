@@ -33,7 +33,9 @@ export interface OnboardingSaveDeps {
   readonly imported: Pick<ImportedCredentialSave, "saveImportedDesktopCredential">;
   readonly secrets: { invalidateSecretStorageBackendCache(): void };
   readonly pendingSetups: PendingSetups;
-  /** Has the agent use the user's own provider from now on, and no longer the maker's account. */
+  /** Whether the agent works with the models of the maker's account. */
+  usesAccount(): Promise<boolean>;
+  /** Has it use the user's own provider from now on. */
   chooseOwnProvider(): Promise<unknown>;
   readonly telemetry: { recordOnboardingCompleted(): void };
   /** Looks at the profile anew. True when the boot page has taken the main window, because only the user can help. */
@@ -117,11 +119,13 @@ export class OnboardingSave {
       const pending = await telemetry.stage("pending_setup_read", () =>
         pendingSetups.readPendingMigrationProviderSetup(),
       );
+      // Asked first: an account that closes for a quit can't say so any more, and most have none to leave.
+      const usesAccount = await this.#deps.usesAccount();
       credential = await telemetry.stage("settings_persist", () => this.#persist(payload, pending, pause));
       telemetry.markSettingsPersistedConfirmed();
       await telemetry.stage("local_finalize", async () => {
         // When it fails, the next try finds everything else as it was.
-        await this.#deps.chooseOwnProvider();
+        if (usesAccount) await this.#deps.chooseOwnProvider();
         locale.applyChoice(payload.locale);
         await pendingSetups.clearPendingMigrationProviderSetup();
       });

@@ -67,7 +67,7 @@ export interface OnboardingRooms
     OnboardingSaveDeps,
     "gateway" | "imported" | "pendingSetups" | "refreshPrimaryRecovery" | "settings" | "telemetry"
   > {
-  readonly accounts: Pick<DesktopAccounts, "desktopAccount">;
+  readonly accounts: Pick<DesktopAccounts, "desktopAccount" | "isModelSource">;
   readonly onboarding: OnboardingFlows;
   readonly runtimes: GatewayRuntimes;
   readonly secrets: OnboardingSaveDeps["secrets"];
@@ -83,6 +83,7 @@ export function createOnboarding(ground: Ground, { application }: Platform, room
     ...rooms,
     packaged: application.isPackaged,
     flows,
+    usesAccount: () => accounts.isModelSource(),
     chooseOwnProvider: () => accounts.desktopAccount().account.selectSource("manual"),
     completeOnboardingFlow: (flow, credential) => onboarding.completeOnboardingFlow(flow, credential),
     abandonOnboardingFlow: (flow, error, closeWindow) =>

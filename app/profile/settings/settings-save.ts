@@ -2,6 +2,7 @@
  * Turns a settings request into a new credential and commits it with its `config.toml`. Keys that the user does not type
  * again are carried over; nothing is written unless the whole pair is.
  */
+import { readFile } from "node:fs/promises";
 import type { DesktopLog } from "../../core/desktop-log.ts";
 import { desktopLocaleChoice } from "../../core/languages.ts";
 import type { DesktopLocale } from "../../core/locale.ts";
@@ -13,7 +14,6 @@ import { resolveDesktopTelemetryConsent } from "../config-toml/telemetry-consent
 import type { CredentialStore } from "../credential/credential-store.ts";
 import { type DesktopCredential, serializeDesktopCredential } from "../credential/desktop-credential.ts";
 import type { EncryptedSecret, SecretStorage } from "../credential/secret-storage.ts";
-import { readOptionalDesktopText } from "../read-optional-text.ts";
 import { saveImportedKey } from "./imported-key-save.ts";
 import {
   changesReporting,
@@ -130,7 +130,8 @@ export class SettingsSave {
 
   async #snapshot(credential: DesktopCredential | null): Promise<DesktopSettingsSnapshot> {
     const { gateway, profiles } = this.#deps;
-    const config = credential ? null : await readOptionalDesktopText(profiles.configPath);
+    // One that is no text to the last character still says what it refuses.
+    const config = credential ? null : await readFile(profiles.configPath, "utf8").catch(() => null);
     return settingsSnapshot(credential, config, gateway.gatewayState);
   }
 
