@@ -76,10 +76,12 @@ class OpenSetUp {
       imported: { saveImportedDesktopCredential: (prefill) => saved("adoption", prefill) },
       secrets: { invalidateSecretStorageBackendCache: () => {} },
       profiles: { configPath: this.config },
-      usesAccount: async () => this.usesAccount,
-      chooseOwnProvider: async () => {
-        did.push("own provider");
-        if (this.isAccountBusy) throw new Error("ACCOUNT_CLOSING");
+      accounts: {
+        isModelSource: async () => this.usesAccount,
+        leaveModels: async () => {
+          did.push("own provider");
+          if (this.isAccountBusy) throw new Error("ACCOUNT_CLOSING");
+        },
       },
       pendingSetups: {
         loadPendingMigrationProviderSetup: async () => this.pending,

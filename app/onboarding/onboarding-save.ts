@@ -1,3 +1,4 @@
+import type { DesktopAccounts } from "../account/desktop-accounts.ts";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { ExitState } from "../core/exit-state.ts";
@@ -33,10 +34,7 @@ export interface OnboardingSaveDeps {
   readonly imported: Pick<ImportedCredentialSave, "saveImportedDesktopCredential">;
   readonly secrets: { invalidateSecretStorageBackendCache(): void };
   readonly pendingSetups: PendingSetups;
-  /** Whether the agent works with the models of the maker's account. */
-  usesAccount(): Promise<boolean>;
-  /** Has it use the user's own provider from now on. */
-  chooseOwnProvider(): Promise<unknown>;
+  readonly accounts: Pick<DesktopAccounts, "isModelSource" | "leaveModels">;
   readonly telemetry: { recordOnboardingCompleted(): void };
   /** Looks at the profile anew. True when the boot page has taken the main window, because only the user can help. */
   refreshPrimaryRecovery(): Promise<boolean>;
@@ -102,7 +100,7 @@ export class OnboardingSave {
     pause: SettingsPause | null,
     telemetry: OnboardingSaveTelemetry,
   ): Promise<OnboardingSaveResult> {
-    const { flows, locale, pendingSetups, writers } = this.#deps;
+    const { accounts, flows, locale, pendingSetups, writers } = this.#deps;
     const needsRecovery = await telemetry.stage("primary_recovery_inspect", () =>
       this.#deps.refreshPrimaryRecovery(),
     );
@@ -120,12 +118,12 @@ export class OnboardingSave {
         pendingSetups.readPendingMigrationProviderSetup(),
       );
       // Asked first: an account that closes for a quit can't say so any more, and most have none to leave.
-      const usesAccount = await this.#deps.usesAccount();
+      const usesAccount = await accounts.isModelSource();
       credential = await telemetry.stage("settings_persist", () => this.#persist(payload, pending, pause));
       telemetry.markSettingsPersistedConfirmed();
       await telemetry.stage("local_finalize", async () => {
         // When it fails, the next try finds everything else as it was.
-        if (usesAccount) await this.#deps.chooseOwnProvider();
+        if (usesAccount) await accounts.leaveModels();
         locale.applyChoice(payload.locale);
         await pendingSetups.clearPendingMigrationProviderSetup();
       });

@@ -67,7 +67,7 @@ export interface OnboardingRooms
     OnboardingSaveDeps,
     "gateway" | "imported" | "pendingSetups" | "refreshPrimaryRecovery" | "settings" | "telemetry"
   > {
-  readonly accounts: Pick<DesktopAccounts, "desktopAccount" | "isModelSource">;
+  readonly accounts: OnboardingSaveDeps["accounts"] & Pick<DesktopAccounts, "useModels">;
   readonly onboarding: OnboardingFlows;
   readonly runtimes: GatewayRuntimes;
   readonly secrets: OnboardingSaveDeps["secrets"];
@@ -83,8 +83,6 @@ export function createOnboarding(ground: Ground, { application }: Platform, room
     ...rooms,
     packaged: application.isPackaged,
     flows,
-    usesAccount: () => accounts.isModelSource(),
-    chooseOwnProvider: () => accounts.desktopAccount().account.selectSource("manual"),
     completeOnboardingFlow: (flow, credential) => onboarding.completeOnboardingFlow(flow, credential),
     abandonOnboardingFlow: (flow, error, closeWindow) =>
       onboarding.abandonOnboardingFlow(flow, error, closeWindow),
@@ -112,7 +110,7 @@ export function createOnboarding(ground: Ground, { application }: Platform, room
     },
     completeAccountOnboarding: async (call, language) => {
       // When the account cannot be used, the page stays as it is.
-      await accounts.desktopAccount().account.selectSource("account");
+      await accounts.useModels();
       if (call.isStillTrusted()) {
         keepLanguage(language);
         onboarding.declineActiveFlow();
