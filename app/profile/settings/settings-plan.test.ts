@@ -46,6 +46,9 @@ test("only a fresh configuration or an edit writes the router anew", () => {
   const intent = (...input: Parameters<typeof plan>) => plan(...input).writeIntent;
   expect(intent(null, { provider: "openai" }, null)).toBe("replace");
   expect(intent(null, { provider: "openai" }, 'a = "mine"')).toBe("preserve");
+  expect(plan(null, { provider: "gemini" }, "[llm]\nprovider = 'anthropic'").fields).toMatchObject({
+    routerTiers: { c1: { provider: "gemini" } },
+  });
   expect(intent(routed, { routerDefaultTier: "c2" })).toBe("replace");
   expect(intent(routed, { routerMode: "disabled" })).toBe("toggle");
   expect(intent(routed, { searchProvider: "brave" })).toBe("preserve");

@@ -50,6 +50,7 @@ export function planDesktopSettings(
   payload: DesktopSettingsPayload,
   existing: DesktopCredential | null,
   config: string | null,
+  completingOnboarding = false,
 ): SettingsPlan {
   const provider = normalizeProvider(payload.provider?.trim() || existing?.provider);
   const defaults = providerDefaults(provider);
@@ -67,6 +68,10 @@ export function planDesktopSettings(
   const isRouterWanted = requestedRouterMode !== "disabled";
   // The Control UI edits the file live. So its own switch counts, and stays unless the request names a mode.
   const switchesRouter = namesRouting(payload) && savedRouter.enabled !== isRouterWanted;
+  const savedProvider = tomlTextOf(tomlTableOf(saved.llm).provider).trim().toLowerCase();
+  // The routes of an imported file, written out or not, lead to its own provider, for which there is no key.
+  const isFirstChoice = completingOnboarding || (existing === null && Object.keys(savedRouter).length === 0);
+  const replacesImported = isFirstChoice && isRouterWanted && ![provider, ""].includes(savedProvider);
   const isBare = Object.keys(saved).length === 0 || isUnconfiguredDesktopConfig(saved);
   const update = resolveDesktopRouterUpdate({
     payload,
@@ -74,7 +79,7 @@ export function planDesktopSettings(
     routerMode: requestedRouterMode,
     routerDefaultTier: normalizeTextTier(payload.routerDefaultTier ?? existing?.routerDefaultTier),
     defaultTiers,
-    freshConfig: existing === null && isBare,
+    freshConfig: (existing === null && isBare) || replacesImported,
     providerChangedWithoutConfig: isBare && isOtherProvider,
     switchesRouter,
     lacksLadder: isBare,

@@ -166,7 +166,7 @@ export class SettingsSave {
     // The user may have unlocked the keychain because an earlier save asked for it.
     secrets.invalidateSecretStorageBackendCache();
     const payload = withoutUnchangedReporting(request, isReportingShownOff(existing, config));
-    const plan = planDesktopSettings(payload, existing, config);
+    const plan = planDesktopSettings(payload, existing, config, completingOnboarding);
     const keys = this.#keys(payload, existing, plan);
     // The account's models need no key of the user's own. One that is saved isn't lost for that.
     const mayLackKey = !completingOnboarding && !keys.apiKey && !existing?.encryptedApiKey;

@@ -500,9 +500,12 @@ disable_network_observability = true\nproduct_analytics_enabled = false\n[mine]\
     expect(credential && settings.secrets.decryptApiKey(credential)).toBe("new");
 
     // After another import, the set-up can choose another provider.
-    const other = { provider: "gemini", apiKey: "k" };
+    const other = { provider: "gemini", apiKey: "k", modelRoutingMode: "tervane_router" };
     await settings.save.saveDesktopCredential(other, { completingOnboarding: true });
-    expect(settings.config).toMatchObject({ llm: { provider: "gemini" } });
+    expect(settings.config).toMatchObject({
+      llm: { provider: "gemini" },
+      tervane_router: { enabled: true, tiers: { c1: { provider: "gemini" } } },
+    });
   });
 
   it("switches reporting off and on for those who have set no model service up", async ({ settings }) => {
