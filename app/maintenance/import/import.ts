@@ -15,7 +15,7 @@ import { LegacyHomes } from "./legacy-homes.ts";
 import type { MigrationSetupRecords } from "./pending-setup-record.ts";
 
 export interface ImportRooms
-  extends Pick<ImportRunDeps, "accounts" | "openOrResumeDesktopApp" | "telemetry"> {
+  extends Pick<ImportRunDeps, "accounts" | "openOrResumeDesktopApp" | "surfaces" | "telemetry"> {
   readonly boot: { clearError(): void };
   readonly documents: { loadBootPage(): Promise<void> };
   readonly gateway: GatewaySupervision;

@@ -210,6 +210,8 @@ async function replace(request: ImportRequest, report: Report, step: ImportStep)
     if (!isSame) throw new SourceChanged();
     const { text, transforms } = movedDirectories(source, target);
     if (transforms.length > 0) writeFlushed(home.config, text);
+    // The user stays signed in: only a sign-out ends a session at the account's service.
+    if (isDirectory(target.account)) cpSync(target.account, home.account, { recursive: true });
     // Nobody can mistake the new home for a state of the old one.
     raiseRevision(home, readRevision(target));
     makePrivateDirectory(receiptRoot(home));

@@ -14,9 +14,14 @@ afterAll(() => runtime.remove());
 beforeEach(() => {
   profile = new TestProfile(runtime.launcher, "mine = 1\n");
   writeFileSync(join(profile.home, "workspace", "mine.txt"), "mine");
+  mkdirSync(join(profile.home, "desktop-account"), { mode: 0o700 });
+  writeFileSync(join(profile.home, "desktop-account", "key"), "mine", { mode: 0o600 });
   old = join(profile.userData, "old", ".pellowmarsh");
   mkdirSync(join(old, "workspace"), { recursive: true });
   mkdirSync(join(old, "state", "sessions"), { recursive: true });
+  // It may be somebody else's.
+  mkdirSync(join(old, "desktop-account"));
+  writeFileSync(join(old, "desktop-account", "key"), "theirs");
   writeFileSync(join(old, "state", "sessions", "1.json"), "{}");
   writeFileSync(join(old, "workspace", "theirs.txt"), "theirs");
   const llm = '[llm]\nprovider = "anthropic"\napi_key_env = "ANTHROPIC_API_KEY"\n';
@@ -96,6 +101,7 @@ test.each([
     expect(holder()).toBe(isCommitted ? "theirs" : "mine");
     expect((await verify()).outcome).toBe(isCommitted ? "verified" : "not_found");
     expect(readdirSync(profile.userData).filter((name) => name.startsWith(".pellowmarsh"))).toEqual([]);
+    expect(profile.read(join(profile.home, "desktop-account", "key"))).toBe("mine");
     // Whatever was interrupted is no obstacle for another one.
     profile.control.setFaults([]);
     expect((await replace()).code).toBe(0);
