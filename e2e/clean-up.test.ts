@@ -55,12 +55,13 @@ it("deletes a profile with its keys, keeps the backups, and begins anew", async 
   const first = await desk.launch();
   writeFileSync(join(desk.userData, "desktop-credential.json"), '{"provider":"ollama"}');
   mkdirSync(join(desk.userData, "backups"));
+  writeFileSync(join(desk.userData, "migration-last-result.json"), "{}");
   const question = await approve(first, "Delete the profile");
   await pressButton(question, "Delete profile");
   expect(await first.end()).toBe(0);
   const left = readdirSync(desk.userData);
   expect(left).toContain("backups");
-  expect(left.filter((name) => /credential|pellowmarsh|logs|deleted/.test(name))).toEqual([]);
+  expect(left.filter((name) => /credential|pellowmarsh|logs|deleted|migration/.test(name))).toEqual([]);
   await eventually("an empty desk", () => desk.processes().length === 0);
 
   const second = await desk.launch({ asksForSetUp: true });

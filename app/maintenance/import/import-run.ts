@@ -138,15 +138,14 @@ export class ImportRun {
       attempt.fail("preflight", messageOf(failure));
     }
     if (!isForeign) this.#publish(attempt.isComplete ? "done" : "error", attempt.failure.detail);
-    const restart = await this.#reopen(attempt, hold);
-    const about = isForeign
-      ? {}
-      : {
-          source: candidate.path,
-          sourceKind: candidate.kind,
-          targetReplaced: overwrite && attempt.isApplied,
-        };
-    const result = this.#resultOf(attempt, restart, about);
+    const resultOf = (restart: Restart) => {
+      const { kind: sourceKind, path: source } = candidate;
+      const about = { source, sourceKind, targetReplaced: overwrite && attempt.isApplied };
+      return this.#resultOf(attempt, restart, isForeign ? {} : about);
+    };
+    // The user may be asked something now, and quit instead. Whoever reads it then has the application back.
+    if (attempt.isApplied) await this.#deps.lastResult.persistDesktopMigrationResult(resultOf("ready"));
+    const result = resultOf(await this.#reopen(attempt, hold));
     await this.#deps.lastResult.persistDesktopMigrationResult(result);
     return { ...result, report: attempt.report };
   }

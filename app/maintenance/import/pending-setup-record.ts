@@ -63,6 +63,11 @@ export class MigrationSetupRecords implements PendingSetups {
     return record && migrationProviderPrefill(record);
   }
 
+  /** Whether the user has still to set the imported provider up. */
+  async hasPendingMigrationProviderSetup(): Promise<boolean> {
+    return (await this.readPendingMigrationProviderSetup().catch(() => null)) !== null;
+  }
+
   async persistPendingMigrationProviderSetup(record: MigrationSetupRecord): Promise<MigrationSetupRecord> {
     const stored = { ...record, apiKey: "" };
     await mkdir(this.#profiles.userDataDir, { recursive: true });
