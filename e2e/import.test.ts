@@ -66,7 +66,10 @@ it("imports an older installation, and asks for the key that its model service n
   expect(form.hasGone).toBe(false);
 
   // The page has gone that asked, and so the result is kept until somebody has read it.
-  await pressButton(await connectedUi(application), "OK");
+  const after = await connectedUi(application);
+  await after.until("document.body.innerText.includes('Your older installation is here now.')");
+  await after.until("!document.body.innerText.includes('key of your model service is missing')");
+  await pressButton(after, "OK");
   await eventually(
     "the end of the result",
     () => !existsSync(join(desk.userData, "migration-last-result.json")),
