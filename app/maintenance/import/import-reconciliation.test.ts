@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -166,6 +166,16 @@ test("a keychain that refuses leaves the set-up to the user, and whatever else f
   save.mockRejectedValueOnce(new Error("The OS keychain is unavailable."));
   expect(await reconciliation().recoverPendingMigrationReconciliation()).toBe(true);
   expect(await records.loadPendingMigrationProviderSetup()).toMatchObject({ provider: "ollama" });
+});
+
+test("a damaged record costs nobody a key that works", async () => {
+  writeFileSync(join(userData, "migration-provider-setup.json"), "{");
+  const damaged = { code: "setup_record_invalid" };
+  await expect(reconciliation().recoverPendingMigrationReconciliation()).rejects.toMatchObject(damaged);
+  existing = { provider: "anthropic" };
+  expect(await reconciliation().recoverPendingMigrationReconciliation()).toBe(false);
+  expect(await records.loadPendingMigrationProviderSetup()).toBeNull();
+  expect(readdirSync(userData)).toEqual(["migration-provider-setup.damaged.json"]);
 });
 
 test.each([

@@ -120,6 +120,7 @@ export class ImportReconciliation {
    */
   async recoverPendingMigrationReconciliation(): Promise<boolean> {
     const { lastResult, records, writers } = this.#deps;
+    await this.#passOverDamagedRecord();
     let record = await records.readPendingMigrationProviderSetup();
     if (record?.phase !== "applying") return false;
     const finish = writers.begin("recover imported provider settings");
@@ -140,6 +141,21 @@ export class ImportReconciliation {
       finish();
     }
     return true;
+  }
+
+  /** Whoever has a key that works needs no set-up, and must not lose it for a record of one. */
+  async #passOverDamagedRecord(): Promise<void> {
+    const { credentials, log, records, secrets } = this.#deps;
+    try {
+      await records.readPendingMigrationProviderSetup();
+    } catch (failure) {
+      const credential = await credentials.loadDesktopCredential().catch(() => null);
+      // A key behind a locked keychain counts: the start says so by itself.
+      if (!credential?.encryptedApiKey && !(credential && secrets.isConnectionReady(credential)))
+        throw failure;
+      log("migration_setup_record_put_aside", { error: messageOf(failure) });
+      await records.putAside();
+    }
   }
 
   /** Notes what the import has brought, and where the credential will be that it replaces. */
