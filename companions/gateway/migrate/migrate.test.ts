@@ -1,4 +1,15 @@
-import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { spawnSync } from "node:child_process";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import { finished, installTestRuntime, TestProfile } from "../testing.ts";
@@ -103,6 +114,39 @@ test.each([
     expect(readdirSync(profile.userData).filter((name) => name.startsWith(".pellowmarsh"))).toEqual([]);
     expect(profile.read(join(profile.home, "desktop-account", "key"))).toBe("mine");
     // Whatever was interrupted is no obstacle for another one.
+    profile.control.setFaults([]);
+    expect((await replace()).code).toBe(0);
+  },
+);
+
+test("copies a home as it lies on the disk, and names what is no file", async () => {
+  const workspace = join(old, "workspace");
+  const odd = Buffer.concat([Buffer.from(`${workspace}/`), Buffer.from([0xff, 0x2e])]);
+  writeFileSync(odd, "odd", { mode: 0o400 });
+  spawnSync("mkfifo", [join(workspace, "pipe")]);
+  symlinkSync("../../elsewhere", join(workspace, "out"));
+  symlinkSync("theirs.txt", join(workspace, "in"));
+  const { code, report } = await replace();
+  expect(code).toBe(0);
+  const skipped = report.items.filter(({ status }: { status: string }) => status === "skipped");
+  expect(skipped).toMatchObject([{ kind: "data", source: join(workspace, "pipe") }]);
+  const copy = join(profile.home, "workspace");
+  expect(readdirSync(copy, { encoding: "buffer" })).toHaveLength(4);
+  expect(readFileSync(Buffer.concat([Buffer.from(`${copy}/`), odd.subarray(-2)]), "utf8")).toBe("odd");
+  const links = ["in", "out"].map((name) => readlinkSync(join(copy, name)));
+  expect(links).toEqual(["theirs.txt", join(realpathSync(profile.userData), "old", "elsewhere")]);
+});
+
+test.each(["", "{}", '{"moves":[{"from":"/etc"}]}'])(
+  "a journal that reads %j brings back the home that was moved away",
+  async (text) => {
+    profile.control.setFaults([{ id: "kill", at: "migrate apply between-moves", do: "die" }]);
+    expect((await replace()).signal).toBe("SIGKILL");
+    writeFileSync(join(profile.userData, ".pellowmarsh.profile-replace.json"), text);
+    const { answer } = await profile.recover("recover-transaction", await profile.binding());
+    expect([answer.stable_code, holder()]).toEqual(["canonical_workspace", "mine"]);
+    const kept = readdirSync(join(profile.userData, "backups"));
+    expect(kept.filter((name) => name.startsWith("damaged-profile-replace"))).toHaveLength(1);
     profile.control.setFaults([]);
     expect((await replace()).code).toBe(0);
   },

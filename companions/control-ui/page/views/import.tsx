@@ -116,6 +116,9 @@ function Preview({ desktop, summary, imported }: PreviewProps) {
   const { candidate, previewId, raw, report } = summary;
   const errors = errorsOf(summary);
   const overwrite = replacesData(summary);
+  const leftOut = (report?.items ?? []).flatMap(({ kind, reason, source, status }) =>
+    kind === "data" && status === "skipped" ? [`${source} (${reason})`] : [],
+  );
   const run = async () => {
     const result = await desktop.call<ImportResult>("migrationRun", { previewId, overwrite });
     // What the desktop has kept of it stands above.
@@ -137,6 +140,7 @@ function Preview({ desktop, summary, imported }: PreviewProps) {
               .filter(({ status }) => status === "planned")
               .map(({ source }) => source?.split(/[\\/]/).at(-1))
               .join(", "),
+            ...(leftOut.length > 0 && { "Left out": leftOut.join(", ") }),
             "Good to know": report.notes.join(" "),
           }}
         />
