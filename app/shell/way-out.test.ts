@@ -120,8 +120,11 @@ it("asks for a model service also when the reset has died halfway, and when the 
   const control = new ControlDirectory(mkdtempSync(join(tmpdir(), "control-")));
   const credential = join(userDataDir, "desktop-credential.json");
   writeFileSync(credential, saved({ encryptedApiKey: "a2V5" }));
+  // What an import has left is damaged. That costs nobody the key.
+  writeFileSync(join(userDataDir, "migration-provider-setup.json"), "{");
   const shell = start(userDataDir, control.environment);
   await shell.untilReady();
+  expect(existsSync(credential)).toBe(true);
   const at = "recovery cleanup-apply halfway";
   control.setFaults([{ id: "kill", at, do: "die", skip: 1, times: 1 }]);
   const ready = shell.nextPhase("ready");
