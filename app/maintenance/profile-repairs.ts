@@ -1,7 +1,6 @@
 import type { DesktopLog } from "../core/desktop-log.ts";
 import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
-import { startupFailureCode } from "../core/startup-error.ts";
 import {
   boundTo,
   type RecoveryProtocolResult,
@@ -12,8 +11,8 @@ import {
   type RecoveryCommandOptions,
   type RecoveryRunner,
 } from "../profile/recovery/recovery-runner.ts";
-
 import type { KeptRefusals } from "../profile/settings/kept-refusals.ts";
+import { profileFailureCode } from "./profile-failure.ts";
 
 export interface ProfileRepairDeps {
   readonly log: DesktopLog;
@@ -125,6 +124,10 @@ async function attempt(
     return await repair();
   } catch (error) {
     log(event, { error: messageOf(error) || "unknown error" });
-    return recoveryFailureResult(profiles.active.home, failureCode, startupFailureCode(error));
+    return recoveryFailureResult(
+      profiles.active.home,
+      failureCode,
+      profileFailureCode(error, profiles.userDataDir),
+    );
   }
 }

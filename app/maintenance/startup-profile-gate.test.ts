@@ -152,6 +152,14 @@ test("nothing opens before the profile refuses what its user has refused", async
   expect(await gate({ refusals })).toBe(false);
 });
 
+test("a disk that is full when an import is finished is called so", async () => {
+  results = [found("ready")];
+  const full = Object.assign(new Error("no space left"), { code: "ENOSPC" });
+  const recoverPendingMigrationReconciliation = vi.fn().mockRejectedValue(full);
+  expect(await gate({ reconciliation: { recoverPendingMigrationReconciliation } })).toBe(false);
+  expect(state.recoveryInspection?.failure).toBe("disk_full");
+});
+
 test("a merge that is not possible keeps only a damaged profile shut", async () => {
   obstacle = { stable_code: "profile_locked", errors: [] };
   results = [found("ready")];

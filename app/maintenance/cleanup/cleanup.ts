@@ -4,6 +4,7 @@ import type { AppWindow } from "../../platform/windows.ts";
 import type { Profile } from "../../profile/profile.ts";
 import { UnansweredSetupFile } from "../../profile/settings/unanswered-setup.ts";
 import type { CredentialAdoption } from "../consolidation/credential-adoption.ts";
+import { LastImportResult } from "../import/last-result.ts";
 import { CleanupInspection } from "./cleanup-inspection.ts";
 import { DesktopCleanupPreviewStore } from "./cleanup-preview-store.ts";
 import { confirmDesktopCleanup } from "./cleanup-question.ts";
@@ -51,8 +52,12 @@ export function createCleanup(
   return new DesktopCleanup({
     ...room,
     reset,
-    // Whoever begins anew is asked, and what they refuse to share stays refused.
-    deletion: new DataDeletion({ ...room, inspection: { delete: (report) => reset.apply(report) } }),
+    deletion: new DataDeletion({
+      ...room,
+      lastImport: new LastImportResult(ground),
+      // Whoever begins anew is asked, and what they refuse to share stays refused.
+      inspection: { delete: (report) => reset.apply(report) },
+    }),
     acknowledgePendingCredential: () => rooms.adoption.acknowledgePendingCredential(),
     confirmDesktopCleanup: (report) =>
       confirmDesktopCleanup(report, dialogs, windows.currentMainWindow(), ground.text),
