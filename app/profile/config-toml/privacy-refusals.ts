@@ -1,13 +1,12 @@
 /** What the user has refused to share. It outlives the file that says so; consent does not. */
-import { parseDesktopNetworkObservabilityPrivacyConfig } from "./privacy-toml.ts";
 import {
-  desktopTomlStructure,
-  readTomlTable,
-  tomlPathRoot,
-  tomlPreamble,
-  withoutTomlTable,
-} from "./toml-scanner.ts";
-import { isToml, tomlTableLines } from "./toml-text.ts";
+  parseDesktopNetworkObservabilityPrivacyConfig,
+  persistedDesktopTelemetryConsent,
+  withPrivacyChoice,
+} from "./privacy-toml.ts";
+import { emptyDesktopTelemetryConsent, type TelemetryScopeConsent } from "./telemetry-consent.ts";
+import { readTomlTable } from "./toml-scanner.ts";
+import { isToml } from "./toml-text.ts";
 
 const TABLE = "privacy";
 /** The keys of the table, and the one value with which each of them allows. */
@@ -68,32 +67,13 @@ function refusingLine(refusal: PrivacyRefusal): string {
 /** The text with these refusals in its `[privacy]`. All else stays as it is. */
 export function withRefusals(config: string, refusals: readonly PrivacyRefusal[]): string {
   const known = refusalsIn(config);
-  const missing = refusals.filter((refusal) => !known.includes(refusal));
-  if (missing.length === 0) return config;
-  const text = withPrivacyHeader(config);
-  const structure = desktopTomlStructure(text);
-  const header = structure.findIndex(({ section }) => section === TABLE);
-  const carriageReturn = text.includes("\r\n") ? "\r" : "";
-  const added = missing.map((refusal) => refusingLine(refusal) + carriageReturn);
-  const replaced: readonly string[] = missing.map((refusal) => SWITCHES[refusal].key);
-  let section: string | null = null;
-  const lines = text.split("\n").flatMap((line, index) => {
-    const own = structure[index];
-    section = own?.section ?? section;
-    if (index === header) return [line, ...added];
-    return section === TABLE && replaced.includes(own?.key?.toLowerCase() ?? "") ? [] : [line];
+  if (refusals.every((refusal) => known.includes(refusal))) return config;
+  const all = refusalsOf(known, refusals);
+  const consent = persistedDesktopTelemetryConsent(config);
+  const scope = (name: "reliability" | "growth"): TelemetryScopeConsent =>
+    all.includes(name) ? { ...emptyDesktopTelemetryConsent()[name], enabled: false } : consent[name];
+  return withPrivacyChoice(config, all.includes("network_reporting"), {
+    reliability: scope("reliability"),
+    growth: scope("growth"),
   });
-  return lines.join("\n");
-}
-
-/** Where the table stands in dotted keys or on one line, a second definition would make the whole file invalid. */
-function withPrivacyHeader(config: string): string {
-  if (desktopTomlStructure(config).some(({ section }) => section === TABLE)) return config;
-  const isInline = tomlPreamble(config).some(([first]) => tomlPathRoot(first?.key ?? "") === TABLE);
-  const values = isInline ? tomlTableLines(TABLE, readTomlTable(config, TABLE) ?? {}) : [];
-  const others = isInline ? withoutTomlTable(config, TABLE) : config;
-  const lines = [`[${TABLE}]`, ...values.filter((line) => line !== `[${TABLE}]`), ""];
-  const lineEnd = config.includes("\r\n") ? "\r\n" : "\n";
-  const gap = others === "" || others.endsWith("\n") ? "" : lineEnd;
-  return others + gap + lineEnd + lines.join(lineEnd);
 }

@@ -58,33 +58,19 @@ export function tomlPreamble(raw: string): TomlLine[][] {
  * may be faulty. Null when there is no such table, or when it cannot be read.
  */
 export function readTomlTable(raw: string, name: string): TomlTable | null {
-  const isOwn = linesOfTable(raw, name);
-  const lines = desktopTomlStructure(raw).filter((_, index) => isOwn[index]);
+  let section: string | null = null;
+  let belongs = false;
+  const lines = desktopTomlStructure(raw).filter((line) => {
+    section = line.section ?? section;
+    if (!line.startsInValue) belongs = tomlPathRoot(section ?? line.key ?? "") === name;
+    return belongs;
+  });
   try {
     const table = parseToml(lines.map(({ text }) => text).join("\n"))[name];
     return table === undefined ? null : tomlTableOf(table);
   } catch {
     return null;
   }
-}
-
-/** The text without the lines that `readTomlTable` reads. */
-export function withoutTomlTable(raw: string, name: string): string {
-  const isOwn = linesOfTable(raw, name);
-  return raw
-    .split("\n")
-    .filter((_, index) => !isOwn[index])
-    .join("\n");
-}
-
-function linesOfTable(raw: string, name: string): boolean[] {
-  let section: string | null = null;
-  let belongs = false;
-  return desktopTomlStructure(raw).map((line) => {
-    section = line.section ?? section;
-    if (!line.startsInValue) belongs = tomlPathRoot(section ?? line.key ?? "") === name;
-    return belongs;
-  });
 }
 
 /** The index after the string that begins at `start`; the end of the text when the string stays open. */

@@ -473,6 +473,10 @@ disable_network_observability = true\nproduct_analytics_enabled = false\n[mine]\
     expect(settings.files[0]).toBe(config);
     await adopt(KEY, { productAnalyticsEnabled: false });
     expect(settings.config).toMatchObject({ privacy: { product_analytics_enabled: false } });
+    // The choice stands in the profile's file alone.
+    appendFileSync(settings.profile.config, "disable_network_observability = true\n");
+    expect(await adopt(KEY)).toMatchObject({ disableNetworkObservability: false });
+    expect(await settings.save.loadDesktopSettings()).toMatchObject({ disableNetworkObservability: true });
     const refused = [
       { model: "m" },
       { apiKey: "k", provider: "openai" },
