@@ -74,6 +74,11 @@ it("ends an import whose program was killed half-way, and the next start one tha
   await page.until("document.body.innerText.includes('Your older installation is here now.')");
   const novel = join(desk.userData, "pellowmarsh", "workspace", "novel.txt");
   expect(existsSync(novel)).toBe(true);
+  const before = desk.companions.events().filter(({ event }) => event === "started");
+  const settings = JSON.stringify({ provider: "anthropic", apiKey: "sk-own" });
+  await (await connectedUi(first)).run(`pellowmarshDesktop.saveDesktopSettings(${settings})`);
+  const key = { name: "ANTHROPIC_API_KEY", sha256: digest("sk-own") };
+  expect((await desk.nextGateway(...before)).keys).toEqual([key]);
 
   // Now there is something to lose, and the desktop asks.
   writeFileSync(novel, "Call me Ishmael.");
