@@ -151,8 +151,8 @@ export class ImportReconciliation {
     } catch (failure) {
       const credential = await credentials.loadDesktopCredential().catch(() => null);
       // A key behind a locked keychain counts: the start says so by itself.
-      if (!credential?.encryptedApiKey && !(credential && secrets.isConnectionReady(credential)))
-        throw failure;
+      const isUsable = credential && (credential.encryptedApiKey || secrets.isConnectionReady(credential));
+      if (!isUsable) throw failure;
       log("migration_setup_record_put_aside", { error: messageOf(failure) });
       await records.putAside();
     }
