@@ -120,7 +120,7 @@ function Deletion({ about, confirm, desktop, mode, phrase, title }: DeletionProp
     } = await desktop.call<Answer>("applyDesktopCleanup", request);
     if (ok) return;
     // The approval is used up. With a new listing the user can go on from here.
-    if (report) show({ previewId, report });
+    if (report && previewId) show({ previewId, report });
     else close();
     review(false);
     // The button that was pressed may have gone, and would take its own message along.
