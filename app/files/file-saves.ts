@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
 import { rmSync } from "node:fs";
-import { type FileHandle, open, rename, rm } from "node:fs/promises";
+import { type FileHandle, lstat, open, readdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { isArrayBuffer } from "node:util/types";
 import type { Clock } from "../core/clock.ts";
@@ -16,6 +16,8 @@ import {
 
 const TRANSFER_LIMIT_MS = 5 * 60_000;
 const SLICE_BYTES = 65_536;
+const PART_NAME = /^\.pellowmarsh-save-[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.part$/;
+const ABANDONED_AFTER_MS = 24 * 60 * 60 * 1000;
 
 /** Asks the user where to; null when the user has thought better of it. */
 export type ChoosePath = (suggested: string) => Promise<string | null>;
@@ -63,14 +65,14 @@ export class FileSaves {
 
     const stopClock = clock.after(TRANSFER_LIMIT_MS, () => stop.abort());
     try {
-      const { body, ok } = await deps.fetch(new URL(`/api/v1/attachments/${wanted.sha256}`, gateway.url), {
+      const answer = await deps.fetch(new URL(`/api/v1/attachments/${wanted.sha256}`, gateway.url), {
         headers: gatewayHeaders(gateway, wanted.sessionKey),
         redirect: "error",
         signal: stop.signal,
       });
-      if (!ok || !body) throw new Error("Attachment unavailable");
+      if (!answer.ok || !answer.body) throw new Error("Attachment unavailable");
       assertCurrent();
-      const write = (file: FileHandle) => writeChecked(body, file, wanted.sha256, assertCurrent);
+      const write = (file: FileHandle) => writeChecked(answer, file, wanted.sha256, assertCurrent);
       await this.#replace(destination, write, assertCurrent);
     } finally {
       stopClock();
@@ -90,8 +92,11 @@ export class FileSaves {
     write: (file: FileHandle) => Promise<void>,
     assertCurrent: () => void = () => {},
   ): Promise<void> {
-    const part = join(dirname(destination), `.pellowmarsh-save-${randomUUID()}.part`);
+    const folder = dirname(destination);
+    const part = join(folder, `.pellowmarsh-save-${randomUUID()}.part`);
     this.#parts.add(part);
+    // Nobody waits for it: the folder may be long, or far away.
+    removeAbandonedParts(folder).catch(() => {});
     let file: FileHandle | null = null;
     try {
       file = await open(part, "wx", 0o600);
@@ -110,15 +115,18 @@ export class FileSaves {
   }
 }
 
-/** From the network to the disk, never whole in memory. Fails at the end when it was something else. */
+/**
+ * From the network to the disk, never whole in memory. Fails at the end when it was something else. It needs the answer itself:
+ * once nobody holds that any more, a body that has not been read yet is emptied.
+ */
 async function writeChecked(
-  body: NonNullable<Response["body"]>,
+  answer: Response,
   file: FileHandle,
   sha256: string,
   assertCurrent: () => void,
 ): Promise<void> {
   const hash = createHash("sha256");
-  for await (const chunk of body) {
+  for await (const chunk of answer.body ?? []) {
     for (let start = 0; start < chunk.length; start += SLICE_BYTES) {
       assertCurrent();
       const slice = chunk.subarray(start, start + SLICE_BYTES);
@@ -127,6 +135,18 @@ async function writeChecked(
     }
   }
   if (hash.digest("hex") !== sha256) throw new Error("Attachment integrity mismatch");
+}
+
+/** What a process has left that was killed while it saved. */
+async function removeAbandonedParts(folder: string): Promise<void> {
+  for (const name of await readdir(folder)) {
+    if (!PART_NAME.test(name)) continue;
+    const path = join(folder, name);
+    const status = await lstat(path);
+    const isOurs = status.isFile() && status.uid === (process.getuid?.() ?? status.uid);
+    // Another copy of the application may be writing a younger one.
+    if (isOurs && Date.now() - status.mtimeMs > ABANDONED_AFTER_MS) await rm(path);
+  }
 }
 
 /** The bytes that a page has passed, never copied: they can be hundreds of megabytes. */
