@@ -16,6 +16,7 @@ import { invalidatePrimaryActivation, selectSource } from "./models/model-source
 import { LocalAccountSecrets } from "./record/local-account-secrets.ts";
 import { describeAccountDevice } from "./service/device-description.ts";
 import { sendServiceRequest } from "./service/service-transport.ts";
+import { initialize } from "./session/restore.ts";
 import { verify } from "./session/verification.ts";
 
 /** An account and the way to its models. */
@@ -81,6 +82,18 @@ export class DesktopAccounts {
   /** From now on the agent uses the models of the active profile's account. Fails when they can't be called. */
   async useModels(): Promise<void> {
     await selectSource(this.desktopAccount().account, "account");
+  }
+
+  /** The agent uses the user's own provider again. */
+  async leaveModels(): Promise<void> {
+    await selectSource(this.desktopAccount().account, "manual");
+  }
+
+  /** Whether the agent was told to use the account's models, also while they can't be called. */
+  async isModelSource(): Promise<boolean> {
+    const { account } = this.desktopAccount();
+    await initialize(account);
+    return account.record.saved.source === "account";
   }
 
   /** The page has gone that was offered the models of an account. */

@@ -21,7 +21,10 @@ beforeEach(async () => {
   files.write("report.pdf", "what was there");
   files.host.answers.chooseSavePath = () => join(files.folder, "report.pdf");
 });
-afterEach(() => files.end());
+afterEach(async () => {
+  vi.unstubAllGlobals();
+  await files.end();
+});
 
 const CONTENT = Buffer.alloc(200_000, "The report. ");
 const REQUEST = {
@@ -82,6 +85,14 @@ it.each([
       }),
   ],
   ["the transfer stalls", () => interrupt(() => void files.clock.advance(300_000))],
+  [
+    "its body doesn't end when it is stopped",
+    () => {
+      // As that of Node.js when its last bytes have come, but aren't read yet.
+      const pull = () => files.clock.advance(300_000).then(() => new Promise<void>(() => {}));
+      vi.stubGlobal("fetch", async () => new Response(new ReadableStream({ pull })));
+    },
+  ],
 ])("leaves everything as it was when %s", async (_, prepare) => {
   prepare();
   await expect(files.call("saveAttachment", REQUEST)).rejects.toThrow(/^Attachment save failed$/);

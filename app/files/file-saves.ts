@@ -2,9 +2,11 @@ import { createHash, randomUUID } from "node:crypto";
 import { rmSync } from "node:fs";
 import { type FileHandle, lstat, open, readdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import type { ReadableStreamReadResult } from "node:stream/web";
 import { isArrayBuffer } from "node:util/types";
 import type { Clock } from "../core/clock.ts";
 import { recordOf } from "../core/record.ts";
+import { unlessAborted } from "../core/unless-aborted.ts";
 import { suggestedFileName } from "./file-names.ts";
 import { type FileSaveResult, parseAttachmentSaveRequest } from "./file-requests.ts";
 import {
@@ -65,14 +67,18 @@ export class FileSaves {
 
     const stopClock = clock.after(TRANSFER_LIMIT_MS, () => stop.abort());
     try {
-      const answer = await deps.fetch(new URL(`/api/v1/attachments/${wanted.sha256}`, gateway.url), {
+      const { body, ok } = await deps.fetch(new URL(`/api/v1/attachments/${wanted.sha256}`, gateway.url), {
         headers: gatewayHeaders(gateway, wanted.sessionKey),
         redirect: "error",
         signal: stop.signal,
       });
-      if (!answer.ok || !answer.body) throw new Error("Attachment unavailable");
+      if (!ok || !body) throw new Error("Attachment unavailable");
+      // Taken at once: a body without a reader is emptied when its response is collected as garbage.
+      const reader = body.getReader();
+      // A body whose last bytes have come, but aren't read yet, doesn't end when it is stopped.
+      const read = () => unlessAborted(stop.signal, reader.read());
       assertCurrent();
-      const write = (file: FileHandle) => writeChecked(answer, file, wanted.sha256, assertCurrent);
+      const write = (file: FileHandle) => writeChecked(read, file, wanted.sha256, assertCurrent);
       await this.#replace(destination, write, assertCurrent);
     } finally {
       stopClock();
@@ -115,21 +121,18 @@ export class FileSaves {
   }
 }
 
-/**
- * From the network to the disk, never whole in memory. Fails at the end when it was something else. It needs the answer itself:
- * once nobody holds that any more, a body that has not been read yet is emptied.
- */
+/** From the network to the disk, never whole in memory. Fails at the end when it was something else. */
 async function writeChecked(
-  answer: Response,
+  read: () => Promise<ReadableStreamReadResult<Uint8Array>>,
   file: FileHandle,
   sha256: string,
   assertCurrent: () => void,
 ): Promise<void> {
   const hash = createHash("sha256");
-  for await (const chunk of answer.body ?? []) {
-    for (let start = 0; start < chunk.length; start += SLICE_BYTES) {
+  for (let chunk = await read(); !chunk.done; chunk = await read()) {
+    for (let start = 0; start < chunk.value.length; start += SLICE_BYTES) {
       assertCurrent();
-      const slice = chunk.subarray(start, start + SLICE_BYTES);
+      const slice = chunk.value.subarray(start, start + SLICE_BYTES);
       hash.update(slice);
       await file.appendFile(slice);
     }

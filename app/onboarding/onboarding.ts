@@ -67,7 +67,7 @@ export interface OnboardingRooms
     OnboardingSaveDeps,
     "gateway" | "imported" | "pendingSetups" | "refreshPrimaryRecovery" | "settings" | "telemetry"
   > {
-  readonly accounts: Pick<DesktopAccounts, "useModels">;
+  readonly accounts: OnboardingSaveDeps["accounts"] & Pick<DesktopAccounts, "useModels">;
   readonly onboarding: OnboardingFlows;
   readonly runtimes: GatewayRuntimes;
   readonly secrets: OnboardingSaveDeps["secrets"];
