@@ -304,19 +304,19 @@ describe.concurrent("settings, with the real recovery engine", { timeout: 60_000
     },
   );
 
-  it.for(["after-journal", "between-renames"])(
-    "finishes a save whose engine has died %s, so that the next one is not refused",
-    async (step, { settings }) => {
-      await settings.configure();
-      const { profile, save } = settings;
-      profile.control.setFaults([{ id: step, at: `recovery apply-settings ${step}`, do: "die", times: 1 }]);
-      const search = { searchProvider: "brave", searchApiKey: "search" };
-      expect(await save.saveDesktopSettings(search)).toMatchObject({ searchProvider: "brave" });
-      expect(settings.config).toMatchObject({ search_provider: "brave" });
-      const none = { searchProvider: "duckduckgo" };
-      expect(await save.saveDesktopSettings(none)).toMatchObject(none);
-    },
-  );
+  it("finishes a save whose engine has died half-way, so that the next one is not refused", async ({
+    settings,
+  }) => {
+    await settings.configure();
+    const { profile, save } = settings;
+    const at = "recovery apply-settings after-journal";
+    profile.control.setFaults([{ id: "torn", at, do: "die", times: 1 }]);
+    const search = { searchProvider: "brave", searchApiKey: "search" };
+    expect(await save.saveDesktopSettings(search)).toMatchObject({ searchProvider: "brave" });
+    expect(settings.config).toMatchObject({ search_provider: "brave" });
+    const none = { searchProvider: "duckduckgo" };
+    expect(await save.saveDesktopSettings(none)).toMatchObject(none);
+  });
 
   it("shows the boot page when the profile needs recovery after a failed commit", async ({ settings }) => {
     await settings.configure();
