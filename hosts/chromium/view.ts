@@ -8,6 +8,12 @@ import { ViewWindow } from "./view-window.ts";
 import type { ChromiumWindow } from "./window.ts";
 import type { FromPage } from "./wire.ts";
 
+/** As browsers call the keys that an input method takes. */
+const COMPOSING = {
+  ...{ key: "Process", code: "" },
+  ...{ control: false, alt: false, meta: false, shift: false },
+};
+
 /**
  * A page of the browser that never shows itself. Its pictures are drawn into the page of the window that it belongs to,
  * which passes on the pointer and the keys.
@@ -185,6 +191,7 @@ export class ChromiumView implements View, PagePlace {
       this.#paste(message);
     } else if (message.kind === "viewText") {
       const { text, isComposing } = message;
+      if (refused(this.page.keyPressed, COMPOSING)) return;
       const end = text.length;
       if (!isComposing) this.page.command("Input.insertText", { text });
       else this.page.command("Input.imeSetComposition", { text, selectionStart: end, selectionEnd: end });

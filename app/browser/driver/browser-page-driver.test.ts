@@ -2,7 +2,8 @@ import { setTimeout as wait } from "node:timers/promises";
 import { decode } from "fast-png";
 import { type ConnectOverCDPTransport, chromium } from "playwright-core";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
-import { AgentBrowser, type AgentTab } from "../testing.ts";
+import { DesktopBrowserError } from "../desktop-browser-error.ts";
+import { AgentBrowser, type AgentTab, NOBODY } from "../testing.ts";
 import { ACTION_TIMEOUT_MS } from "./driver-connection.ts";
 import { RendererTransport } from "./renderer-transport.ts";
 
@@ -243,6 +244,36 @@ describe("an action", () => {
     await expect(holding).rejects.toMatchObject({ code: "TIMEOUT" });
     await until(async () => (await tab.evaluate("events.join()")) === "mousedown,mouseup");
     expect((await tab.look("dom")).text).toContain("Hold");
+  });
+
+  it("keeps nothing of the user's from the page on its way, and begins anew when the user types on", async () => {
+    const tab = await browser.open(`<button id="mine">Mine</button>
+      <button style="position: absolute; left: 700px; top: 500px">Go</button><script>
+      events = [];
+      onclick = ({ target }) => events.push(target.textContent);
+      onmousemove = ({ buttons }) => buttons && events.push("drag");
+    </script>`);
+    const ref = (await tab.look("dom")).ref("Go");
+    const click = async (x: number, y: number) => {
+      for (const type of ["mousePressed", "mouseReleased"]) {
+        const event = { type, x, y, button: "left", clickCount: 1 };
+        await tab.view.page.devTools.send("Input.dispatchMouseEvent", event);
+      }
+    };
+    let waits = 0;
+    tab.user = {
+      ...NOBODY,
+      giveWay: async () => void waits++,
+      assertGivesWay() {
+        const hasArrived = Number(tab.driver.pointer.currentPosition()?.x) > 700;
+        if (hasArrived && waits === 1) throw new DesktopBrowserError("USER_TYPING", "Wait.");
+      },
+    };
+    const clicking = tab.act({ action: "click", ref });
+    await until(() => Number(tab.driver.pointer.currentPosition()?.x) > 450);
+    await click(15, 15);
+    await clicking;
+    expect([waits, await tab.evaluate("events.join()")]).toEqual([2, "Mine,Go"]);
   });
 
   it("drops what it drags, without a release on top", async () => {
