@@ -95,6 +95,17 @@ describe("an observation", () => {
     expect(seen.text).toMatch(/^\[Active modal\]\ndialog: button e-\w+ \[focused\]: Agree/);
   });
 
+  it("gives what lies in reach beside a dialog that only says that it is modal", async () => {
+    const tab = await browser.open(`
+      <button>Covered</button>
+      <div style="position: fixed; inset: 0" tabindex="-1"><div role="dialog" aria-modal="true">
+        <input aria-label="Wood" style="margin-top: 99px"></div></div>
+      <div style="position: absolute; top: 200px"><div style="cursor: pointer"><b>Oak</b></div></div>`);
+    const { refs, text } = await tab.look("dom");
+    expect(refs.map(({ name }) => name)).toEqual(["Wood", "Oak"]);
+    expect(text).toContain(`clickable ${refs[1]?.ref.slice(0, 6)}: Oak`);
+  });
+
   it("names all that can be clicked, tells equals apart, and begins with what is in view", async () => {
     const tab = await browser.open(`
       <table><tr><th onclick="1">Who<th></tr>
