@@ -3,6 +3,7 @@ import { decode } from "fast-png";
 import { type ConnectOverCDPTransport, chromium } from "playwright-core";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { DesktopBrowserError } from "../desktop-browser-error.ts";
+import { labelPartOver } from "../in-page.js";
 import { AgentBrowser, type AgentTab, NOBODY } from "../testing.ts";
 import { ACTION_TIMEOUT_MS } from "./driver-connection.ts";
 import { RendererTransport } from "./renderer-transport.ts";
@@ -171,6 +172,22 @@ describe("an action", () => {
     await expect(tab.act({ action: "click", ref: seen.ref("Send") })).rejects.toMatchObject({
       code: "STALE_ELEMENT",
     });
+  });
+
+  it("ticks a checkbox that the page draws itself, but follows no link that lies over one", async () => {
+    const tab = await browser.open(`<style>
+      label { position: relative } i { position: absolute; inset: 0 auto 0 0; width: 30px; background: silver }</style>
+      <draw-box>Agree</draw-box>
+      <label><input type="radio" id="linked"><i><a href="#terms">Terms</a></i></label>
+      <script>customElements.define("draw-box", class extends HTMLElement {
+        constructor() {
+          super().attachShadow({ mode: "open" }).innerHTML = document.querySelector("style").outerHTML +
+            '<label><input type="checkbox"><i></i><slot></slot></label>';
+        }
+      })</script>`);
+    await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Agree") });
+    expect((await tab.look("dom")).text).toMatch(/^checkbox e-\w+ "Agree" \[checked\]/m);
+    expect(await tab.evaluate(`(${labelPartOver})(linked)`)).toBeNull();
   });
 
   it("answers at once when it opens a dialog, and ends with the answer", async () => {
