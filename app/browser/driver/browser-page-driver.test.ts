@@ -96,6 +96,24 @@ describe("an observation", () => {
     expect(seen.text).toMatch(/^\[Active modal\]\ndialog: button e-\w+ \[focused\]: Agree/);
   });
 
+  it("tells a sorted table as it is seen, and why the browser refuses a form", async () => {
+    const tab = await browser.open(`<div role="table">
+        <div role="row" aria-rowindex="1"><i role="columnheader" aria-sort="ascending">Price</i></div>
+        <div role="row" aria-rowindex="3">9</div><p>Nine</p><div role="row" aria-rowindex="2">5</div></div>
+      <form><input type="email" aria-label="Mail" value="x"><button>Send</button></form>`);
+    await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Send") });
+    const { text } = await tab.look("dom");
+    expect(text.replace(/ e-[0-9a-f]{4}\b/g, "").split("\n")).toEqual([
+      "table",
+      "  row: columnheader [sorted ascending]: Price",
+      "  row: 5",
+      "  row: 9",
+      "  Nine",
+      expect.stringMatching(/^textbox "Mail" \[invalid: .+@.+\] \[focused\]: x$/),
+      "button: Send",
+    ]);
+  });
+
   it("gives what lies in reach beside a dialog that only says that it is modal", async () => {
     const tab = await browser.open(`
       <button>Covered</button>
