@@ -172,18 +172,17 @@ it("leaves the focus to a user who writes in the same tab", async () => {
   await tab.look();
   await surfaces.place(tab.surfaceId, 600);
   await surfaces.clickUntil(650, "the focus", () => page.run("document.activeElement.matches('textarea')"));
-  const ordering = call("browser_act", {
-    targetRef: tab.targetRef,
-    action: "click",
-    ref: tab.refOf("Order"),
-  });
-  const letters = [..."one of each, please"];
-  for (const letter of letters) {
-    await type(ui, letter);
-    await new Promise((resolve) => setTimeout(resolve, 100));
-  }
-  await ordering;
-  expect(await page.run("[orders, document.querySelector('textarea').value]")).toEqual([1, letters.join("")]);
+  const write = async (text: string) => {
+    for (const letter of text) {
+      await type(ui, letter);
+      await new Promise((resolve) => setTimeout(resolve, 100));
+    }
+  };
+  await write("one ");
+  const order = { targetRef: tab.targetRef, action: "click", ref: tab.refOf("Order") };
+  await Promise.all([call("browser_act", order), write("of each, please")]);
+  const written = "one of each, please";
+  expect(await page.run("[orders, document.querySelector('textarea').value]")).toEqual([1, written]);
 });
 
 it("stays on a page when it decides to, and is told so at once", async () => {
