@@ -55,12 +55,13 @@ it("deletes a profile with its keys, keeps the backups, and begins anew", async 
   const first = await desk.launch();
   writeFileSync(join(desk.userData, "desktop-credential.json"), '{"provider":"ollama"}');
   mkdirSync(join(desk.userData, "backups"));
+  writeFileSync(join(desk.userData, "migration-last-result.json"), "{}");
   const question = await approve(first, "Delete the profile");
   await pressButton(question, "Delete profile");
   expect(await first.end()).toBe(0);
   const left = readdirSync(desk.userData);
   expect(left).toContain("backups");
-  expect(left.filter((name) => /credential|pellowmarsh|logs|deleted/.test(name))).toEqual([]);
+  expect(left.filter((name) => /credential|pellowmarsh|logs|deleted|migration/.test(name))).toEqual([]);
   await eventually("an empty desk", () => desk.processes().length === 0);
 
   const second = await desk.launch({ asksForSetUp: true });
@@ -69,7 +70,17 @@ it("deletes a profile with its keys, keeps the backups, and begins anew", async 
 });
 
 it("leaves no folder behind when everything is deleted, and a new one to whoever starts at once", async () => {
+  const failed = await desk.launch();
+  const killed = { id: "killed", at: "recovery cleanup-apply", do: "die", times: 1 } as const;
+  desk.companions.setFaults([killed]);
+  await pressButton(await approve(failed, "Delete everything"), "Delete all data");
+  expect(await failed.end()).toBe(0);
+  await desk.companions.until(({ id }) => id === killed.id);
+
+  // Nothing has gone, and the user learns of it.
   const first = await desk.launch();
+  await eventually("the message", () => desk.log().some(({ event }) => event === "data_deletion_unfinished"));
+  await pressButton(await first.page(/^about:blank/), "OK");
   await pressButton(await approve(first, "Delete everything"), "Delete all data");
   expect(await first.end()).toBe(0);
   await eventually("the folder's end", () => readdirSync(desk.folder).join() === "companions");

@@ -1,7 +1,6 @@
 import type { DesktopLog } from "../core/desktop-log.ts";
 import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
-import { startupFailureCode } from "../core/startup-error.ts";
 import {
   boundTo,
   type RecoveryProtocolResult,
@@ -12,6 +11,7 @@ import {
   type RecoveryCommandOptions,
   type RecoveryRunner,
 } from "../profile/recovery/recovery-runner.ts";
+import { profileFailureCode } from "./profile-failure.ts";
 
 export interface ProfileRepairDeps {
   readonly log: DesktopLog;
@@ -99,7 +99,11 @@ export async function repairProfile(
       inspection = await runner.runRecoveryCli(profiles.active, words, options);
     } catch (error) {
       log(repair.event, { error: messageOf(error) || "unknown error" });
-      inspection = recoveryFailureResult(home, repair.failureCode, startupFailureCode(error));
+      inspection = recoveryFailureResult(
+        home,
+        repair.failureCode,
+        profileFailureCode(error, profiles.userDataDir),
+      );
     }
   }
   return inspection;

@@ -128,6 +128,14 @@ test("a repair that fails brings the recovery page and starts nothing more", asy
   expect(state.recoveryInspection?.stable_code).toBe("config_auto_recovery_failed");
 });
 
+test("a disk that is full when an import is finished is called so", async () => {
+  results = [found("ready")];
+  const full = Object.assign(new Error("no space left"), { code: "ENOSPC" });
+  const recoverPendingMigrationReconciliation = vi.fn().mockRejectedValue(full);
+  expect(await gate({ reconciliation: { recoverPendingMigrationReconciliation } })).toBe(false);
+  expect(state.recoveryInspection?.failure).toBe("disk_full");
+});
+
 test("a merge that is not possible keeps only a damaged profile shut", async () => {
   obstacle = { stable_code: "profile_locked", errors: [] };
   results = [found("ready")];

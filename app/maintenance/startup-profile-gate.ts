@@ -10,6 +10,7 @@ import type { GrowthProfileInspection } from "../telemetry/reports.ts";
 import type { CredentialAdoption } from "./consolidation/credential-adoption.ts";
 import type { ConsolidationObstacle, ProfileConsolidation } from "./consolidation/profile-consolidation.ts";
 import type { ImportReconciliation } from "./import/import-reconciliation.ts";
+import { profileFailureCode } from "./profile-failure.ts";
 import { type ProfileRepairDeps, repairProfile } from "./profile-repairs.ts";
 import type { DesktopRecoveryState } from "./recovery-state.ts";
 
@@ -104,7 +105,7 @@ export class StartupProfileGate {
     profile: DesktopProfilePaths,
     inspection: RecoveryProtocolResult,
   ): Promise<RecoveryProtocolResult> {
-    const { log, reconciliation, runner } = this.#deps;
+    const { log, profiles, reconciliation, runner } = this.#deps;
     if (inspection.outcome === "recovery_required") return inspection;
     try {
       const isFinished = await reconciliation.recoverPendingMigrationReconciliation();
@@ -112,7 +113,7 @@ export class StartupProfileGate {
     } catch (failure) {
       log("migration_reconciliation_startup_failed", { error: messageOf(failure) });
       const code = "migration_reconciliation_failed";
-      return recoveryFailureResult(profile.home, code, startupFailureCode(failure));
+      return recoveryFailureResult(profile.home, code, profileFailureCode(failure, profiles.userDataDir));
     }
   }
 

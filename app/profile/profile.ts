@@ -45,9 +45,11 @@ export function createProfile(
 }
 
 export interface SettingsRooms {
+  readonly accounts: SettingsSaveDeps["accounts"];
   readonly gateway: SettingsGateway;
   readonly onboarding: StartupConnectionDeps["onboarding"];
-  readonly pendingSetups: Pick<StartupConnectionDeps, "loadPendingMigrationProviderSetup">;
+  readonly pendingSetups: SettingsSaveDeps["pendingSetups"] &
+    Pick<StartupConnectionDeps, "loadPendingMigrationProviderSetup">;
   readonly telemetry: SettingsSaveDeps["telemetry"] & Pick<StartupConnectionDeps, "syncDesktopConsentMirror">;
   readonly documents: Pick<SettingsTransactionDeps, "restoreMainWindowToBootPage">;
 }

@@ -4,6 +4,7 @@ import type { AppWindow } from "../../platform/windows.ts";
 import type { Profile } from "../../profile/profile.ts";
 import { UnansweredSetupFile } from "../../profile/settings/unanswered-setup.ts";
 import type { CredentialAdoption } from "../consolidation/credential-adoption.ts";
+import { LastImportResult } from "../import/last-result.ts";
 import { CleanupInspection } from "./cleanup-inspection.ts";
 import { DesktopCleanupPreviewStore } from "./cleanup-preview-store.ts";
 import { confirmDesktopCleanup } from "./cleanup-question.ts";
@@ -50,7 +51,7 @@ export function createCleanup(
   return new DesktopCleanup({
     ...room,
     reset,
-    deletion: new DataDeletion(room),
+    deletion: new DataDeletion({ ...room, lastImport: new LastImportResult(ground) }),
     acknowledgePendingCredential: () => rooms.adoption.acknowledgePendingCredential(),
     confirmDesktopCleanup: (report) =>
       confirmDesktopCleanup(report, dialogs, windows.currentMainWindow(), ground.text),

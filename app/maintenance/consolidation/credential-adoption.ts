@@ -21,6 +21,7 @@ import { validateDesktopProfileConsolidationPaths } from "./consolidation-paths.
 import type { DesktopProfileConsolidationResult } from "./consolidation-protocol.ts";
 import { runDesktopProfileConsolidationCli } from "./consolidation-runner.ts";
 import type { ProfileConsolidation } from "./profile-consolidation.ts";
+import { protectKeys, type ReadableCredential, removeReadableCopy } from "./readable-keys.ts";
 
 export interface CredentialAdoptionDeps {
   readonly log: DesktopLog;
@@ -39,13 +40,6 @@ export interface CredentialAdoptionDeps {
 /** How an adoption ended for good. */
 type CredentialAdoptionDisposition = "primary_exists" | "source_unusable" | "adopted";
 
-/** A credential whose keys could be read, and the keys. */
-interface ReadableCredential {
-  readonly credential: DesktopCredential;
-  readonly apiKey: string;
-  readonly searchApiKey: string;
-}
-
 /**
  * Gives the primary profile the model service and key of the older profile that was merged into it. What the primary
  * profile has itself always wins. Until the engine has noted how it ended, every start tries again.
@@ -59,12 +53,16 @@ export class CredentialAdoption {
 
   /** Does nothing when no credential waits. Fails with "keychain_unavailable" when the user has to unlock it first. */
   async adoptPendingCredential(): Promise<void> {
-    const { log, merge, writers } = this.#deps;
+    const { credentials, log, merge, secrets, writers } = this.#deps;
     const { pendingCredential } = merge;
     if (!pendingCredential) return;
     const finish = writers.begin("adopt consolidated Desktop credential");
     try {
       const disposition = await this.#adopt(pendingCredential);
+      // Also after a start that was killed here. A profile with a key of its own doesn't depend on the archive.
+      await removeReadableCopy(pendingCredential, credentials, secrets).catch((error: Error) =>
+        log("desktop_profile_consolidation_credential_copy_stays", { error: error.message }),
+      );
       await this.acknowledgePendingCredential();
       log("desktop_profile_consolidation_credential_acknowledged", {
         sourceRecoveryId: pendingCredential.configuration_source_recovery_id,
@@ -145,8 +143,9 @@ export class CredentialAdoption {
     return "archived_credential_decryption_failed";
   }
 
-  async #publish({ credential, apiKey, searchApiKey }: ReadableCredential, existing: string | null) {
+  async #publish(source: ReadableCredential, existing: string | null) {
     const { credentials, locale, profiles, secrets, transaction } = this.#deps;
+    const credential = protectKeys(source, secrets);
     const profile = profiles.active;
     const config = await readOptionalDesktopText(profiles.configPath);
     if (config === null) {
@@ -170,7 +169,7 @@ export class CredentialAdoption {
     const published = await credentials.loadDesktopCredential();
     if (!published) throw new Error("The consolidated Desktop credential was not published.");
     secrets.decryptedSecretCache.clear();
-    secrets.rememberDecryptedCredentialSecrets(published, apiKey, searchApiKey, profile);
+    secrets.rememberDecryptedCredentialSecrets(published, source.apiKey, source.searchApiKey, profile);
   }
 
   /** The existing `config.toml` keeps its bytes. */

@@ -15,7 +15,7 @@ import { LegacyHomes } from "./legacy-homes.ts";
 import type { MigrationSetupRecords } from "./pending-setup-record.ts";
 
 export interface ImportRooms
-  extends Pick<ImportRunDeps, "accounts" | "openOrResumeDesktopApp" | "telemetry"> {
+  extends Pick<ImportRunDeps, "accounts" | "openOrResumeDesktopApp" | "surfaces" | "telemetry"> {
   readonly boot: { clearError(): void };
   readonly documents: { loadBootPage(): Promise<void> };
   readonly gateway: GatewaySupervision;
@@ -61,13 +61,19 @@ export function createImport(ground: Ground, platform: Platform, profile: Profil
     clearBootError: () => boot.clearError(),
     loadBootPage: () => documents.loadBootPage(),
   });
+  /** The key may have been given since. */
+  const readResult = async () => {
+    const result = await lastResult.readDesktopMigrationResult();
+    if (!result?.requiresProviderSetup) return result;
+    return { ...result, requiresProviderSetup: await pendingSetups.hasPendingMigrationProviderSetup() };
+  };
   const handlers = {
     migrationSummary: (_call, request) => previews.migrationSummary(request),
     migrationBrowseSource: (_call, request) => previews.migrationBrowseSource(request),
     migrationRun: (_call, request) => run.migrationRun(request),
     migrationTakeLastResult: async (call) => {
       await run.settled();
-      const result = await lastResult.readDesktopMigrationResult();
+      const result = await readResult();
       // A page that has gone would take it along.
       if (!call.isStillTrusted()) return null;
       await lastResult.dismissDesktopMigrationResult();
@@ -75,7 +81,7 @@ export function createImport(ground: Ground, platform: Platform, profile: Profil
     },
     migrationPeekLastResult: async () => {
       await run.settled();
-      return lastResult.readDesktopMigrationResult();
+      return readResult();
     },
     migrationDismissLastResult: async () => {
       await lastResult.dismissDesktopMigrationResult();
