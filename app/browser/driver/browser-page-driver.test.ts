@@ -119,10 +119,14 @@ describe("an observation", () => {
       <button>Covered</button>
       <div style="position: fixed; inset: 0" tabindex="-1"><div role="dialog" aria-modal="true">
         <input aria-label="Wood" style="margin-top: 99px"></div></div>
-      <div style="position: absolute; top: 200px"><div style="cursor: pointer"><b>Oak</b></div></div>`);
+      <div style="position: absolute; top: 200px"><div style="cursor: pointer"><b>Oak</b></div>
+        <host-button>Ash</host-button><host-button><b>Elm</b></host-button></div>
+      <script>customElements.define("host-button", class extends HTMLElement {
+        constructor() { super().attachShadow({ mode: "open" }).innerHTML = "<button><slot></slot></button>"; }
+      })</script>`);
     const { refs, text } = await tab.look("dom");
-    expect(refs.map(({ name }) => name)).toEqual(["Wood", "Oak"]);
-    expect(text).toContain(`clickable ${refs[1]?.ref.slice(0, 6)}: Oak`);
+    expect(refs.map(({ name }) => name)).toEqual(["Wood", "Ash", "Elm", "Oak"]);
+    expect(text).toContain(`clickable ${refs[3]?.ref.slice(0, 6)}: Oak`);
   });
 
   it("names all that can be clicked, tells equals apart, and begins with what is in view", async () => {

@@ -210,7 +210,7 @@ class PageAction {
         await this.#hover();
         break;
       case "fill":
-        await this.#user.whileAgentTypes(async () => element?.fill(request.text, { timeout }));
+        await element?.fill(request.text, { timeout });
         break;
       case "select":
         await element?.selectOption(request.text, { timeout });
