@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type TextKey, textsFor } from "../app/src/page/boot-texts.ts";
@@ -12,11 +12,15 @@ beforeEach(() => {
 });
 afterEach((context) => desk.clear(context));
 
+const config = () => join(desk.userData, "pellowmarsh", "config.toml");
 const words = (key: TextKey) => textsFor("en")[key];
 
 it("leads somebody whose settings are damaged over one question to a new set-up", async () => {
-  mkdirSync(desk.userData);
+  mkdirSync(join(desk.userData, "pellowmarsh"), { recursive: true });
   writeFileSync(join(desk.userData, "desktop-credential.json"), '{"provider":');
+  // The agent's files stay, and so does their place.
+  const folder = `workspace_dir = "${join(desk.folder, "my agent")}"\n`;
+  writeFileSync(config(), folder);
   const application = await desk.launch();
   const page = await application.page(/\/boot\.html$/);
   const isShown = (title: TextKey) =>
@@ -32,6 +36,7 @@ it("leads somebody whose settings are damaged over one question to a new set-up"
   await pressButton(page, words("action.reset"));
   await pressButton(await application.setUpPage(), "Set up later");
   await connectedUi(application);
+  expect(readFileSync(config(), "utf8")).toContain(`${folder}\n[llm]\nprovider = ""\n`);
 });
 
 /** Looks through what one of the two deletions covers, and agrees to it. */
@@ -53,7 +58,10 @@ async function approve(application: RunningApplication, title: string): Promise<
 
 it("deletes a profile with its keys, keeps the backups, and begins anew", async () => {
   const first = await desk.launch();
-  writeFileSync(join(desk.userData, "desktop-credential.json"), '{"provider":"ollama"}');
+  writeFileSync(
+    join(desk.userData, "desktop-credential.json"),
+    '{"provider":"ollama","disableNetworkObservability":true}',
+  );
   mkdirSync(join(desk.userData, "backups"));
   writeFileSync(join(desk.userData, "migration-last-result.json"), "{}");
   const question = await approve(first, "Delete the profile");
@@ -67,6 +75,8 @@ it("deletes a profile with its keys, keeps the backups, and begins anew", async 
   const second = await desk.launch({ asksForSetUp: true });
   await pressButton(await second.setUpPage(), "Set up later");
   await connectedUi(second);
+  // A new profile is no new consent.
+  expect(readFileSync(config(), "utf8")).toContain("disable_network_observability = true");
 });
 
 it("leaves no folder behind when everything is deleted, and a new one to whoever starts at once", async () => {

@@ -27,6 +27,15 @@ function makeOldHome(): string {
   return home;
 }
 
+/** In the gateway's own settings. */
+async function refuseReporting(page: DevToolsPage): Promise<void> {
+  const body = JSON.stringify({ privacy: { disable_network_observability: true } });
+  await page.run(`fetch("/api/companion/config", { method: "PATCH", body: ${JSON.stringify(body)} })`);
+}
+
+const configText = () => readFileSync(join(desk.userData, "pellowmarsh", "config.toml"), "utf8");
+const REFUSAL = "[privacy]\ndisable_network_observability = true\n";
+
 const launch = () => desk.launch({ environment: { HOME: join(desk.folder, "home") } });
 
 it("imports an older installation, and asks for the key that its model service needs", async () => {
@@ -36,6 +45,7 @@ it("imports an older installation, and asks for the key that its model service n
   await application.ready();
   const page = await connectedUi(application);
   const first = await desk.nextGateway();
+  await refuseReporting(page);
   await page.run("pellowmarshDesktop.accountAction('login')");
   await allowSignIn(application, 3600);
   await eventually("the sign-in", () => savedAccount(desk).tokens !== null);
@@ -61,6 +71,10 @@ it("imports an older installation, and asks for the key that its model service n
   const third = await desk.nextGateway(first, second);
   expect(third.keys).toEqual([{ name: "ANTHROPIC_API_KEY", sha256: digest("sk-new") }]);
   expect(readdirSync(old)).toEqual(["config.toml", "state", "workspace"]);
+  // What was refused before stays so, and whoever allows it again has only this file to change.
+  expect(configText()).toContain(REFUSAL);
+  const credential = JSON.parse(readFileSync(join(desk.userData, "desktop-credential.json"), "utf8"));
+  expect(credential.disableNetworkObservability).toBe(false);
   // The user stays signed in, and no web page has gone.
   expect(await page.run("pellowmarshDesktop.getAccountState()")).toMatchObject({ status: "signed_in" });
   expect(form.hasGone).toBe(false);
@@ -101,6 +115,7 @@ it("ends an import whose program was killed half-way, and the next start one tha
   // Now there is something to lose, and the desktop asks.
   writeFileSync(novel, "Call me Ishmael.");
   page = await connectedUi(first);
+  await refuseReporting(page);
   await openView(page, "/settings/import");
   desk.companions.setFaults([{ id: "slow", at: "migrate apply after-commit", do: "delay", ms: 2_000 }]);
   await pressButton(page, "Have a closer look");
@@ -112,6 +127,7 @@ it("ends an import whose program was killed half-way, and the next start one tha
   await second.ready();
   await second.setUpPage();
   expect(readFileSync(novel, "utf8")).toBe("Call me");
+  expect(configText()).toContain(REFUSAL);
   const backups = join(desk.userData, "backups", "profile-import");
   const kept = readdirSync(backups).map((name) =>
     join(backups, name, "pellowmarsh", "workspace", "novel.txt"),

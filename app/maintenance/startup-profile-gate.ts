@@ -6,6 +6,7 @@ import { type RecoveryProtocolResult, recoveryFailureResult } from "../profile/r
 import type { RecoveryRunner } from "../profile/recovery/recovery-runner.ts";
 import { resolvedPathsEqual } from "../profile/recovery/resolved-paths.ts";
 import type { DesktopStartupMetadataInspection } from "../profile/recovery/startup-preflight.ts";
+import type { KeptRefusals } from "../profile/settings/kept-refusals.ts";
 import type { GrowthProfileInspection } from "../telemetry/reports.ts";
 import type { CredentialAdoption } from "./consolidation/credential-adoption.ts";
 import type { ConsolidationObstacle, ProfileConsolidation } from "./consolidation/profile-consolidation.ts";
@@ -18,6 +19,7 @@ export interface StartupProfileGateDeps extends ProfileRepairDeps {
   readonly environment: Readonly<NodeJS.ProcessEnv>;
   readonly state: DesktopRecoveryState;
   readonly runner: Pick<RecoveryRunner, "runRecoveryCli" | "inspectDesktopProfile">;
+  readonly refusals: Pick<KeptRefusals, "areDue" | "carryOver" | "noteThoseOfConfig">;
   readonly consolidation: Pick<
     ProfileConsolidation,
     "consolidateBeforeStartup" | "defer" | "pendingCredential"
@@ -66,6 +68,9 @@ export class StartupProfileGate {
       return true;
     }
 
+    await this.#deps.refusals
+      .noteThoseOfConfig()
+      .catch((failure) => log("privacy_refusals_not_noted", { error: messageOf(failure) }));
     const obstacle = isServed ? null : await consolidation.consolidateBeforeStartup();
     const found = await runner.inspectDesktopProfile(profile);
     const isMerged = obstacle !== null || consolidation.pendingCredential !== null;

@@ -20,6 +20,7 @@ export interface CleanupRooms {
   readonly documents: { restoreMainWindowToBootPage(): Promise<void> };
   readonly onboarding: Pick<DesktopCleanupDeps, "dismissActiveFlow"> & SettingsResetDeps["onboarding"];
   readonly pendingSetups: SettingsResetDeps["pendingSetups"];
+  readonly refusals: SettingsResetDeps["refusals"];
   readonly recovery: DesktopCleanupDeps["state"];
   readonly adoption: Pick<CredentialAdoption, "acknowledgePendingCredential">;
   readonly surfaces: { readonly hasBrowserTabs: boolean };
@@ -51,7 +52,12 @@ export function createCleanup(
   return new DesktopCleanup({
     ...room,
     reset,
-    deletion: new DataDeletion({ ...room, lastImport: new LastImportResult(ground) }),
+    deletion: new DataDeletion({
+      ...room,
+      lastImport: new LastImportResult(ground),
+      // Whoever begins anew is asked, and what they refuse to share stays refused.
+      inspection: { delete: (report) => reset.apply(report) },
+    }),
     acknowledgePendingCredential: () => rooms.adoption.acknowledgePendingCredential(),
     confirmDesktopCleanup: (report) =>
       confirmDesktopCleanup(report, dialogs, windows.currentMainWindow(), ground.text),

@@ -71,7 +71,9 @@ async function approve(mode: DesktopCleanupMode, circumstances: Partial<typeof W
       pause: () => pause,
     },
     onboarding: { dismissActiveFlow: () => {} },
+    pendingSetups: { forget: () => {} },
     recovery: new DesktopRecoveryState(() => {}),
+    refusals: { current: async () => [] },
     telemetry: { pauseForMaintenance: () => ({ wait: async () => {}, resume: () => {} }) },
     windows: { currentMainWindow: () => null },
   };

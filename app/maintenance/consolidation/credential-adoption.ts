@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { basename } from "node:path";
 import type { DesktopLog } from "../../core/desktop-log.ts";
 import type { DesktopLocale } from "../../core/locale.ts";
@@ -7,7 +8,6 @@ import type { CredentialStore } from "../../profile/credential/credential-store.
 import {
   type DesktopCredential,
   desktopCredentialHasUserConfiguration,
-  normalizeDesktopCredential,
   serializeDesktopCredential,
 } from "../../profile/credential/desktop-credential.ts";
 import { keychainUnavailableError, type SecretStorage } from "../../profile/credential/secret-storage.ts";
@@ -15,8 +15,14 @@ import { readOptionalDesktopText } from "../../profile/read-optional-text.ts";
 import type { Engine } from "../../profile/recovery/engine.ts";
 import type { RecoveryRunner } from "../../profile/recovery/recovery-runner.ts";
 import { resolvedPathsEqual } from "../../profile/recovery/resolved-paths.ts";
+import { settingsOfCredential } from "../../profile/settings/settings-of-credential.ts";
 import type { SettingsTransaction } from "../../profile/settings/settings-transaction.ts";
-import { parseArchivedCredential, readArchivedCredential } from "./archived-credential.ts";
+import type { UnansweredSetupFile } from "../../profile/settings/unanswered-setup.ts";
+import {
+  parseArchivedCredential,
+  readArchivedCredential,
+  readArchivedRefusals,
+} from "./archived-credential.ts";
 import { validateDesktopProfileConsolidationPaths } from "./consolidation-paths.ts";
 import type { DesktopProfileConsolidationResult } from "./consolidation-protocol.ts";
 import { runDesktopProfileConsolidationCli } from "./consolidation-runner.ts";
@@ -35,6 +41,7 @@ export interface CredentialAdoptionDeps {
   readonly credentials: Pick<CredentialStore, "loadDesktopCredential">;
   readonly secrets: SecretStorage;
   readonly transaction: Pick<SettingsTransaction, "applyDesktopSettingsPair" | "commitSettingsPair">;
+  readonly unansweredSetup: Pick<UnansweredSetupFile, "addRefusals">;
 }
 
 /** How an adoption ended for good. */
@@ -110,6 +117,8 @@ export class CredentialAdoption {
     const sourceRecoveryId = consolidation.configuration_source_recovery_id;
     const source = this.#read(await readArchivedCredential(consolidation));
     if (typeof source === "string") {
+      const refusals = existsSync(profiles.configPath) ? [] : await readArchivedRefusals(consolidation);
+      await this.#deps.unansweredSetup.addRefusals(refusals);
       log("desktop_profile_consolidation_credential_skipped", { sourceRecoveryId, stableCode: source });
       return "source_unusable";
     }
@@ -149,19 +158,11 @@ export class CredentialAdoption {
     const profile = profiles.active;
     const config = await readOptionalDesktopText(profiles.configPath);
     if (config === null) {
-      // A profile of nothing but a credential has no configuration that could be an authority.
-      const own = normalizeDesktopCredential({
-        ...credential,
-        configAuthority: "generated",
-        importTransactionId: "",
-      });
+      // What the older profile refuses may stand in its own file alone.
+      const refusals = await readArchivedRefusals(this.#deps.merge.pendingCredential);
       await transaction.applyDesktopSettingsPair(profile, {
         expectedCredential: existing,
-        prepare: () => ({
-          credential: own,
-          credentialText: serializeDesktopCredential(own),
-          defaultLocale: locale.current,
-        }),
+        prepare: () => settingsOfCredential(credential, refusals, locale.current),
       });
     } else {
       await this.#commitBeside(config, serializeDesktopCredential(credential), existing);

@@ -6,6 +6,7 @@ import type { Platform } from "../../platform/platform.ts";
 import type { AppWindow } from "../../platform/windows.ts";
 import type { Profile } from "../../profile/profile.ts";
 import type { ImportedCredentialSave } from "../../profile/settings/imported-credential.ts";
+import type { KeptRefusals } from "../../profile/settings/kept-refusals.ts";
 import type { DesktopMigrationProgress } from "./import-pages.ts";
 import { ImportPreviews } from "./import-previews.ts";
 import { ImportReconciliation } from "./import-reconciliation.ts";
@@ -22,6 +23,7 @@ export interface ImportRooms
   readonly imported: ImportedCredentialSave;
   readonly onboarding: Pick<ImportRunDeps, "dismissActiveFlow">;
   readonly pendingSetups: MigrationSetupRecords;
+  readonly refusals: KeptRefusals;
   readonly windows: {
     currentMainWindow(): AppWindow | null;
     send(event: "onMigrationProgress", progress: DesktopMigrationProgress): unknown;

@@ -32,9 +32,13 @@ export function namesOnlyReporting(payload: DesktopSettingsPayload): boolean {
   return names.length > 0 && names.every((name) => changesReporting({ [name]: true }));
 }
 
-/** Whether reporting is switched off, as the settings show it. Without a credential, `config.toml` holds the choice. */
-export function isReportingShownOff(existing: SavedSwitch | null, config: string | null): boolean {
-  if (existing) return existing.disableNetworkObservability;
+/**
+ * Whether reporting is switched off, as the settings show it. Without a credential, and in an imported profile, `config.toml`
+ * holds the choice.
+ */
+export function isReportingShownOff(existing: DesktopCredential | null, config: string | null): boolean {
+  const isOff = existing?.disableNetworkObservability ?? false;
+  if (isOff || existing?.configAuthority === "generated") return isOff;
   return config !== null && parseDesktopNetworkObservabilityPrivacyConfig(config) === true;
 }
 

@@ -131,7 +131,7 @@ export class SettingsSave {
   async #snapshot(credential: DesktopCredential | null): Promise<DesktopSettingsSnapshot> {
     const { gateway, profiles } = this.#deps;
     // One that is no text to the last character still says what it refuses.
-    const config = credential ? null : await readFile(profiles.configPath, "utf8").catch(() => null);
+    const config = await readFile(profiles.configPath, "utf8").catch(() => null);
     return settingsSnapshot(credential, config, gateway.gatewayState);
   }
 

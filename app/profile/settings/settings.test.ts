@@ -9,7 +9,6 @@ import { type CloseToken, DesktopWriterAdmission } from "../../core/writer-admis
 import { type GatewayState, initialGatewayState } from "../../gateway/gateway-state.ts";
 import { GatewayReturn } from "../../gateway/start/gateway-return.ts";
 import { renderUnconfiguredDesktopConfig } from "../config-toml/config-toml.ts";
-import { NetworkObservability } from "../config-toml/network-observability.ts";
 import { parseToml } from "../config-toml/toml-text.ts";
 import { CredentialStore } from "../credential/credential-store.ts";
 import { SecretStorage } from "../credential/secret-storage.ts";
@@ -134,8 +133,7 @@ class Settings {
       environment,
       application: this.host.application,
     });
-    const networkObservability = new NetworkObservability({ profiles, environment });
-    const credentials = new CredentialStore({ profiles, secrets, networkObservability });
+    const credentials = new CredentialStore({ profiles, secrets });
     const transaction = new SettingsTransaction({
       profiles,
       writers,
@@ -475,6 +473,10 @@ disable_network_observability = true\nproduct_analytics_enabled = false\n[mine]\
     expect(settings.files[0]).toBe(config);
     await adopt(KEY, { productAnalyticsEnabled: false });
     expect(settings.config).toMatchObject({ privacy: { product_analytics_enabled: false } });
+    // The choice stands in the profile's file alone.
+    appendFileSync(settings.profile.config, "disable_network_observability = true\n");
+    expect(await adopt(KEY)).toMatchObject({ disableNetworkObservability: false });
+    expect(await settings.save.loadDesktopSettings()).toMatchObject({ disableNetworkObservability: true });
     const refused = [
       { model: "m" },
       { apiKey: "k", provider: "openai" },

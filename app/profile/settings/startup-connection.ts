@@ -124,7 +124,7 @@ export class StartupConnection {
         profile,
         ["initialize-unconfigured", "--home", profile.home, ...boundTo(inspection), ...lock, "--json"],
         {
-          input: JSON.stringify({ config: renderUnconfiguredDesktopConfig(locale.current, setup.refusals) }),
+          input: JSON.stringify({ config: renderUnconfiguredDesktopConfig(locale.current, setup) }),
           writerReserved: true,
         },
       );

@@ -16,6 +16,7 @@ import { listHome } from "../migrate/source-home.ts";
 import type { JournalKind, Profile } from "../profile.ts";
 import { editToml } from "../toml-edit.ts";
 import { removeLeftovers } from "./deletion.ts";
+import { lastGoodConfig, readConfig } from "./inspection.ts";
 import { openJournals, putJournalAside, removeJournal } from "./journal.ts";
 import { Refusal } from "./protocol.ts";
 import { raiseRevision } from "./revision.ts";
@@ -70,14 +71,13 @@ export function initializeProfile(profile: Profile, input: string): boolean {
 
 /** Puts the last good text, else the defaults, in the place of a damaged one, which stays beside it. */
 export function restoreConfig(profile: Profile): void {
+  if (exists(profile.config) && readConfig(profile)) return;
   const damaged = isDirectory(profile.config) ? null : readOptional(profile.config);
-  if (damaged && parseConfig(damaged.toString("utf8"))) return;
-  const last = readOptional(profile.lastConfig)?.toString("utf8");
   const stamp = new Date().toISOString().replace(/[:.]/g, "-");
   const aside = `${profile.config}.damaged-${stamp}`;
   if (damaged) replaceFile(aside, damaged);
   else if (exists(profile.config)) renameSync(profile.config, aside);
-  replaceFile(profile.config, last && parseConfig(last) ? last : DEFAULT_CONFIG);
+  replaceFile(profile.config, lastGoodConfig(profile) ?? DEFAULT_CONFIG);
   raiseRevision(profile);
 }
 
