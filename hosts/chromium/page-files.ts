@@ -1,0 +1,56 @@
+import { homedir } from "node:os";
+import { join, sep } from "node:path";
+import type { Protocol } from "devtools-protocol";
+import type { ChromiumPage } from "./page.ts";
+import type { Session } from "./protocol.ts";
+
+/** Run on the field that a page wants to have filled. */
+const DESCRIBE = `function () {
+  return { accept: this.accept, isFolder: this.webkitdirectory };
+}`;
+const CANCEL = `function () {
+  this.dispatchEvent(new Event("cancel", { bubbles: true }));
+}`;
+
+/** Lets the user choose a view's files in the host's own window: the browser of the views can show none. */
+export function chooseFiles(page: ChromiumPage, session: Session): void {
+  session.command("Page.setInterceptFileChooserDialog", { enabled: true });
+  session.on("Page.fileChooserOpened", (chooser) => {
+    // Both hear of it, and the field belongs to the client that has asked for it.
+    if (page.devTools.interceptsFiles) return;
+    choose(page, session, chooser).catch((error: Error) => session.failed("A file field", error));
+  });
+}
+
+async function choose(
+  { place, services }: ChromiumPage,
+  session: Session,
+  { backendNodeId, mode }: Protocol.Page.FileChooserOpenedEvent,
+): Promise<void> {
+  // Other ways to open a file are not answered by this.
+  if (backendNodeId === undefined) return;
+  const { object } = await session.send("DOM.resolveNode", { backendNodeId });
+  const { objectId } = object;
+  const ask = (functionDeclaration: string) =>
+    session.send("Runtime.callFunctionOn", { objectId, functionDeclaration, returnByValue: true });
+  const { accept, isFolder } = (await ask(DESCRIBE)).result.value;
+  const wants = isFolder ? "folder" : mode === "selectMultiple" ? "files" : "file";
+  const files = await services.boxes.choose(place.window, {
+    title: services.words.open,
+    path: join(homedir(), sep),
+    wants,
+    endings: endingsOf(accept),
+  });
+  if (files.length === 0) await ask(CANCEL);
+  else await session.send("DOM.setFileInputFiles", { files: [...files], objectId });
+}
+
+/** None, which is all, unless the page names nothing but endings. */
+function endingsOf(accept: string): readonly string[] {
+  const parts = accept
+    .toLowerCase()
+    .split(",")
+    .map((part) => part.trim())
+    .filter(Boolean);
+  return parts.every((part) => part.startsWith(".")) ? parts.map((part) => part.slice(1)) : [];
+}
