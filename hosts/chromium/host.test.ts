@@ -402,9 +402,12 @@ test("alerts of an embedded page can be answered by somebody else, and refused o
   expect(await answer).toBe(true);
 
   const alerts = page.runScript(`for (let times = 0; times < 5; times++) alert(times)`);
-  await until(() => shown().includes("Enough of this page"));
-  host.desk.waiting[0]?.press("Enough of this page");
+  await until(() => shown().includes("Block further dialogs"));
+  host.desk.waiting[0]?.press("Block further dialogs");
   await alerts;
+  // Once something has been blocked, and only once.
+  expect(host.desk.waiting.map(({ text }) => text)).toEqual(["Enough of this page"]);
+  host.desk.waiting[0]?.press("OK");
   page.close({ askPage: false });
 });
 
