@@ -14,16 +14,23 @@ const CANCEL = `function () {
 
 /** Lets the user choose a view's files in the host's own window: the browser of the views can show none. */
 export function chooseFiles(page: ChromiumPage, session: Session): void {
+  let isAsking = false;
   session.command("Page.setInterceptFileChooserDialog", { enabled: true });
   session.on("Page.fileChooserOpened", (chooser) => {
     // Both hear of it, and the field belongs to the client that has asked for it.
-    if (page.devTools.interceptsFiles) return;
-    choose(page, session, chooser).catch((error: Error) => session.failed("A file field", error));
+    // A second click may come before the window does.
+    if (page.devTools.interceptsFiles || isAsking) return;
+    isAsking = true;
+    choose(page, session, chooser)
+      .catch((error: Error) => session.failed("A file field", error))
+      .finally(() => {
+        isAsking = false;
+      });
   });
 }
 
 async function choose(
-  { place, services }: ChromiumPage,
+  page: ChromiumPage,
   session: Session,
   { backendNodeId, mode }: Protocol.Page.FileChooserOpenedEvent,
 ): Promise<void> {
@@ -35,12 +42,15 @@ async function choose(
     session.send("Runtime.callFunctionOn", { objectId, functionDeclaration, returnByValue: true });
   const { accept, isFolder } = (await ask(DESCRIBE)).result.value;
   const wants = isFolder ? "folder" : mode === "selectMultiple" ? "files" : "file";
-  const files = await services.boxes.choose(place.window, {
-    title: services.words.open,
-    path: join(homedir(), sep),
-    wants,
-    endings: endingsOf(accept),
-  });
+  const { boxes, words } = page.services;
+  const wish = { title: words.open, path: join(homedir(), sep), wants, endings: endingsOf(accept) } as const;
+  const left = new AbortController();
+  const stops = [
+    page.navigationCommitted.listen(({ isTopFrame }) => isTopFrame && left.abort()),
+    page.destroyed.listen(() => left.abort()),
+  ];
+  const files = await boxes.choose(page.place.window, wish, left.signal);
+  for (const stop of stops) stop();
   if (files.length === 0) await ask(CANCEL);
   else await session.send("DOM.setFileInputFiles", { files: [...files], objectId });
 }
