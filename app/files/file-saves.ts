@@ -1,10 +1,12 @@
 import { createHash, randomUUID } from "node:crypto";
 import { rmSync } from "node:fs";
-import { type FileHandle, open, rename, rm } from "node:fs/promises";
+import { type FileHandle, lstat, open, readdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import type { ReadableStreamReadResult } from "node:stream/web";
 import { isArrayBuffer } from "node:util/types";
 import type { Clock } from "../core/clock.ts";
 import { recordOf } from "../core/record.ts";
+import { unlessAborted } from "../core/unless-aborted.ts";
 import { suggestedFileName } from "./file-names.ts";
 import { type FileSaveResult, parseAttachmentSaveRequest } from "./file-requests.ts";
 import {
@@ -16,6 +18,8 @@ import {
 
 const TRANSFER_LIMIT_MS = 5 * 60_000;
 const SLICE_BYTES = 65_536;
+const PART_NAME = /^\.pellowmarsh-save-[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.part$/;
+const ABANDONED_AFTER_MS = 24 * 60 * 60 * 1000;
 
 /** Asks the user where to; null when the user has thought better of it. */
 export type ChoosePath = (suggested: string) => Promise<string | null>;
@@ -69,8 +73,12 @@ export class FileSaves {
         signal: stop.signal,
       });
       if (!ok || !body) throw new Error("Attachment unavailable");
+      // Taken at once: a body without a reader is emptied when its response is collected as garbage.
+      const reader = body.getReader();
+      // A body whose last bytes have come, but aren't read yet, doesn't end when it is stopped.
+      const read = () => unlessAborted(stop.signal, reader.read());
       assertCurrent();
-      const write = (file: FileHandle) => writeChecked(body, file, wanted.sha256, assertCurrent);
+      const write = (file: FileHandle) => writeChecked(read, file, wanted.sha256, assertCurrent);
       await this.#replace(destination, write, assertCurrent);
     } finally {
       stopClock();
@@ -90,8 +98,11 @@ export class FileSaves {
     write: (file: FileHandle) => Promise<void>,
     assertCurrent: () => void = () => {},
   ): Promise<void> {
-    const part = join(dirname(destination), `.pellowmarsh-save-${randomUUID()}.part`);
+    const folder = dirname(destination);
+    const part = join(folder, `.pellowmarsh-save-${randomUUID()}.part`);
     this.#parts.add(part);
+    // Nobody waits for it: the folder may be long, or far away.
+    removeAbandonedParts(folder).catch(() => {});
     let file: FileHandle | null = null;
     try {
       file = await open(part, "wx", 0o600);
@@ -112,21 +123,33 @@ export class FileSaves {
 
 /** From the network to the disk, never whole in memory. Fails at the end when it was something else. */
 async function writeChecked(
-  body: NonNullable<Response["body"]>,
+  read: () => Promise<ReadableStreamReadResult<Uint8Array>>,
   file: FileHandle,
   sha256: string,
   assertCurrent: () => void,
 ): Promise<void> {
   const hash = createHash("sha256");
-  for await (const chunk of body) {
-    for (let start = 0; start < chunk.length; start += SLICE_BYTES) {
+  for (let chunk = await read(); !chunk.done; chunk = await read()) {
+    for (let start = 0; start < chunk.value.length; start += SLICE_BYTES) {
       assertCurrent();
-      const slice = chunk.subarray(start, start + SLICE_BYTES);
+      const slice = chunk.value.subarray(start, start + SLICE_BYTES);
       hash.update(slice);
       await file.appendFile(slice);
     }
   }
   if (hash.digest("hex") !== sha256) throw new Error("Attachment integrity mismatch");
+}
+
+/** What a process has left that was killed while it saved. */
+async function removeAbandonedParts(folder: string): Promise<void> {
+  for (const name of await readdir(folder)) {
+    if (!PART_NAME.test(name)) continue;
+    const path = join(folder, name);
+    const status = await lstat(path);
+    const isOurs = status.isFile() && status.uid === (process.getuid?.() ?? status.uid);
+    // Another copy of the application may be writing a younger one.
+    if (isOurs && Date.now() - status.mtimeMs > ABANDONED_AFTER_MS) await rm(path);
+  }
 }
 
 /** The bytes that a page has passed, never copied: they can be hundreds of megabytes. */

@@ -50,6 +50,7 @@ export function planDesktopSettings(
   payload: DesktopSettingsPayload,
   existing: DesktopCredential | null,
   config: string | null,
+  completingOnboarding = false,
 ): SettingsPlan {
   const provider = normalizeProvider(payload.provider?.trim() || existing?.provider);
   const defaults = providerDefaults(provider);
@@ -67,15 +68,21 @@ export function planDesktopSettings(
   const isRouterWanted = requestedRouterMode !== "disabled";
   // The Control UI edits the file live. So its own switch counts, and stays unless the request names a mode.
   const switchesRouter = namesRouting(payload) && savedRouter.enabled !== isRouterWanted;
+  const savedProvider = tomlTextOf(tomlTableOf(saved.llm).provider).trim().toLowerCase();
+  // The routes of an imported file, written out or not, lead to its own provider, for which there is no key.
+  const isFirstChoice = completingOnboarding || (existing === null && Object.keys(savedRouter).length === 0);
+  const replacesImported = isFirstChoice && isRouterWanted && ![provider, ""].includes(savedProvider);
+  const isBare = Object.keys(saved).length === 0 || isUnconfiguredDesktopConfig(saved);
   const update = resolveDesktopRouterUpdate({
     payload,
     existing,
     routerMode: requestedRouterMode,
     routerDefaultTier: normalizeTextTier(payload.routerDefaultTier ?? existing?.routerDefaultTier),
     defaultTiers,
-    freshConfig: existing === null && (config === null || isUnconfiguredDesktopConfig(saved)),
-    providerChangedWithoutConfig: config === null && isOtherProvider,
+    freshConfig: (existing === null && isBare) || replacesImported,
+    providerChangedWithoutConfig: isBare && isOtherProvider,
     switchesRouter,
+    lacksLadder: isBare,
   });
   const primaryChange =
     namesProvider && config !== null
@@ -126,9 +133,12 @@ export function planDesktopSettings(
 
 /** The address stands in `config.toml`, for every program of the user to read. */
 function assertNoCredentials(address: string): void {
-  const url = URL.canParse(address) ? new URL(address) : null;
-  if (!url?.username && !url?.password) return;
-  throw new Error("The service address must not contain a user name or password. Use the API key instead.");
+  // Without a scheme, the user name would pass for one.
+  for (const whole of [address, `http://${address}`]) {
+    const url = URL.canParse(whole) ? new URL(whole) : null;
+    if (!url?.username && !url?.password) continue;
+    throw new Error("The service address must not contain a user name or password. Use the API key instead.");
+  }
 }
 
 /** The ladder that a router finds when it is switched on with nothing else changed. */
@@ -161,8 +171,9 @@ function requestedRoutingMode(
 export function assertDesktopSettingsComplete(
   { fields }: SettingsPlan,
   keys: { readonly apiKey: string; readonly searchApiKey: string },
+  isKeyOptional = false,
 ): void {
-  if (providerDefaults(fields.provider).requiresApiKey && !keys.apiKey) {
+  if (!isKeyOptional && providerDefaults(fields.provider).requiresApiKey && !keys.apiKey) {
     throw new Error("API key is required.");
   }
   if (fields.routerMode !== "disabled" && !routerDefaultModel(fields.routerTiers, fields.routerDefaultTier)) {
