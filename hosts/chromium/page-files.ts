@@ -17,8 +17,7 @@ export function chooseFiles(page: ChromiumPage, session: Session): void {
   let isAsking = false;
   session.command("Page.setInterceptFileChooserDialog", { enabled: true });
   session.on("Page.fileChooserOpened", (chooser) => {
-    // Both hear of it, and the field belongs to the client that has asked for it.
-    // A second click may come before the window does.
+    // A client that wants to answer hears of it too. And a second click may come before the window does.
     if (page.devTools.interceptsFiles || isAsking) return;
     isAsking = true;
     choose(page, session, chooser)
@@ -32,11 +31,13 @@ export function chooseFiles(page: ChromiumPage, session: Session): void {
 async function choose(
   page: ChromiumPage,
   session: Session,
-  { backendNodeId, mode }: Protocol.Page.FileChooserOpenedEvent,
+  { backendNodeId, frameId, mode }: Protocol.Page.FileChooserOpenedEvent,
 ): Promise<void> {
   // Other ways to open a file are not answered by this.
   if (backendNodeId === undefined) return;
-  const { object } = await session.send("DOM.resolveNode", { backendNodeId });
+  // In the host's own world, where no script of the page answers.
+  const executionContextId = page.target.contextOf(frameId)?.id;
+  const { object } = await session.send("DOM.resolveNode", { backendNodeId, executionContextId });
   const { objectId } = object;
   const ask = (functionDeclaration: string) =>
     session.send("Runtime.callFunctionOn", { objectId, functionDeclaration, returnByValue: true });

@@ -21,7 +21,7 @@ export function watchLists(line: HostLine): void {
   addEventListener(
     "keydown",
     (event) => {
-      if (!event.isTrusted || !isListCloser(event)) return;
+      if (!event.isTrusted || !isTold || !isListCloser(event)) return;
       // The page would close its dialog, or whatever else the list is in.
       event.preventDefault();
       event.stopImmediatePropagation();

@@ -56,7 +56,9 @@ export class PopUpMenu {
     };
     addEventListener("mousedown", notePress, { capture: true });
     // Before the page: what the user types into a menu is none of its business.
-    addEventListener("keydown", (event) => this.#isOpen && this.#key(event), { capture: true });
+    const keyDown = (event: KeyboardEvent) =>
+      this.#isOpen ? this.#key(event) : this.#held.delete(event.code);
+    addEventListener("keydown", keyDown, { capture: true });
     addEventListener("keyup", (event) => this.#held.delete(event.code) && take(event), { capture: true });
     for (const event of ["blur", "pagehide", "resize"]) addEventListener(event, () => this.#close(null));
   }
