@@ -177,10 +177,12 @@ export class ChromiumView implements View, PagePlace {
       this.page.command("Page.screencastFrameAck", { sessionId: this.#cast });
     } else if (message.kind === "viewPointer") {
       const factor = (this.#window?.page.zoom ?? 1) / this.page.zoom;
-      const { x, y } = message.pointer;
+      const { x, y, type } = message.pointer;
+      if (type === "mousePressed") this.page.lists.isUsersPress = true;
       this.page.command("Input.dispatchMouseEvent", { ...message.pointer, x: x * factor, y: y * factor });
     } else if (message.kind === "viewKey") {
       const { type, press } = message;
+      this.page.lists.isUsersPress = true;
       if (type === "down" && refused(this.page.keyPressed, press)) return;
       // The engine keeps this way out free, but not for keys that come from another program.
       if (this.#fillsScreen && press.key === "Escape") return this.#leaveFullScreen();
