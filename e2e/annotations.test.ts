@@ -27,7 +27,15 @@ const PAGE = `<!doctype html><meta charset="utf-8"><title>Tides</title>
   const dialog = '<p style="position: fixed; left: 300px; top: 200px; width: 100px; margin: 0">Storm!</p>';
   document.querySelector("my-dialog").attachShadow({ mode: "open" }).innerHTML = dialog;
   onclick = () => document.title = "clicked";
+  onmessage = ({ data }) => document.title = data;
+  const shop = Object.assign(document.createElement("iframe"), { src: "http://localhost:" + location.port + "/shop" });
+  shop.style = "position: fixed; left: 300px; top: 40px; width: 200px; height: 100px; border: 0";
+  document.body.append(shop);
 </script>`;
+
+/** In a frame of another site. */
+const SHOP = `<!doctype html>
+<button style="position: fixed; inset: 0" onclick="parent.postMessage('paid', '*')">Pay</button>`;
 
 let site: Server;
 let url: string;
@@ -37,7 +45,9 @@ let ui: DevToolsPage;
 let surfaces: Surfaces;
 
 beforeAll(async () => {
-  site = createServer((_request, response) => response.setHeader("content-type", "text/html").end(PAGE));
+  site = createServer(({ url }, response) =>
+    response.setHeader("content-type", "text/html").end(url === "/shop" ? SHOP : PAGE),
+  );
   await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
   // An address that cannot be decoded is one all the same.
   url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/50%-off`;
@@ -161,6 +171,19 @@ it("takes one note after the other on a web page, and finds their elements again
     return page.run("document.title === 'clicked'");
   });
   await page.run("document.title = 'Tides'");
+});
+
+it("presses nothing in a frame of another site, and lets the user pick something else", async () => {
+  await startPointing();
+  const refusals = await count("blocked-action");
+  await eventually("the refusal", async () => {
+    await clickAt(350, 90);
+    return eventually("its answer", async () => (await count("blocked-action")) > refusals, 5_000).catch(() => false);
+  });
+  const page = await embedded(new RegExp(`^${url}$`));
+  expect(await page.run("document.title")).toBe("Tides");
+  expect(await pointAt(60, 160)).toMatchObject({ tagName: "my-box" });
+  await giveUp();
 });
 
 it("stands beside what was clicked in a component that has no size itself", async () => {

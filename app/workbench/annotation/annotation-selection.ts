@@ -17,11 +17,11 @@ import {
 
 /**
  * The user has clicked something while the picker was armed. It becomes the surface's candidate and is told to the Control UI;
- * when it can't be annotated, the user may pick again.
+ * when it can't be annotated, the user may pick again. Null stands for something in a frame of another site.
  */
 export async function handleAnnotationNodeSelected(
   record: NativeWorkbenchSurfaceRecord,
-  backendNodeId: number,
+  backendNodeId: number | null,
 ): Promise<void> {
   const { annotation, channel } = record;
   if (!annotation.picker.isActive || !isActiveAnnotationRecord(record)) return;
@@ -29,6 +29,7 @@ export async function handleAnnotationNodeSelected(
   const objectGroup = `pellowmarsh-annotation-${randomUUID()}`;
   try {
     await annotation.picker.switchOff();
+    if (backendNodeId === null) throw new Error("Unsupported preview node.");
     const picked = await inspectNode(record, backendNodeId, objectGroup);
     take(record, transition, picked, objectGroup);
   } catch (error) {
