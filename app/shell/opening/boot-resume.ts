@@ -46,6 +46,10 @@ export class BootResume {
     this.#deps = deps;
   }
 
+  get isRunning(): boolean {
+    return this.#running !== null;
+  }
+
   /** Answers the bridge operation of the same name: everybody who asks meanwhile gets the same answer. */
   resumeStartup(): Promise<BootActionResult> {
     this.#running ??= this.resumeBootStartup().finally(() => {
