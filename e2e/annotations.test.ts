@@ -179,13 +179,13 @@ it("takes one note after the other on a web page, and finds their elements again
 
 it("presses nothing in a frame of another site, and lets the user pick something else", async () => {
   await startPointing();
-  const refusals = await count("blocked-action");
+  const [refusals, states] = [await count("blocked-action"), await count("annotation-picker-state")];
+  const isRefused = async () => (await count("blocked-action")) > refusals;
   await eventually("the refusal", async () => {
     await clickAt(350, 90);
-    return eventually("its answer", async () => (await count("blocked-action")) > refusals, 5_000).catch(
-      () => false,
-    );
+    return eventually("its answer", isRefused, 10_000).catch(() => false);
   });
+  await eventually("the next picker", async () => (await count("annotation-picker-state")) > states);
   const page = await embedded(new RegExp(`^${url}$`));
   expect(await page.run("document.title")).toBe("Tides");
   expect(await pointAt(60, 160)).toMatchObject({ tagName: "my-box" });

@@ -27,6 +27,10 @@ export async function handleAnnotationNodeSelected(
   if (!annotation.picker.isActive || !isActiveAnnotationRecord(record)) return;
   const transition = annotation.picker.leave();
   const objectGroup = `pellowmarsh-annotation-${randomUUID()}`;
+  // The second half of a double click would press what the first has only pointed at.
+  const ignoreInput = (ignore: boolean) =>
+    channel.command("Input.setIgnoreInputEvents", { ignore }).catch(() => {});
+  ignoreInput(true);
   try {
     await annotation.picker.switchOff();
     if (backendNodeId === null) throw new Error("Unsupported preview node.");
@@ -35,6 +39,7 @@ export async function handleAnnotationNodeSelected(
   } catch (error) {
     await reject(record, transition, messageOf(error));
   } finally {
+    ignoreInput(false);
     if (annotation.candidate?.objectGroup !== objectGroup) {
       channel.command("Runtime.releaseObjectGroup", { objectGroup }).catch(() => {});
     }
