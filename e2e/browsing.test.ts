@@ -35,6 +35,8 @@ async function go(address: string): Promise<void> {
   await type(ui, address, "Enter");
 }
 
+const PREVIEW = /\.localhost:\d+\/index\.html$/;
+
 const says = (selector: string, text: string) =>
   ui.until(
     `document.querySelector(${JSON.stringify(selector)})?.innerText.includes(${JSON.stringify(text)})`,
@@ -123,7 +125,7 @@ it("shows the agent's work as it changes, also when its lease has run out", asyn
   await ui.run(`fetch("/api/companion/artifacts", ${JSON.stringify(request)}).then(() => {})`);
   await click(ui, "New tab");
   await click(ui, "A live preview");
-  const preview = await DevToolsPage.find(application.port + 1, /\.localhost:\d+\/index\.html$/);
+  const preview = await DevToolsPage.find(application.port + 1, PREVIEW);
   await says("[data-shown]", "Tide table");
   await preview.until("document.readyState === 'complete'");
   const colour = await preview.run("getComputedStyle(document.body).color");
@@ -131,13 +133,16 @@ it("shows the agent's work as it changes, also when its lease has run out", asyn
   await preview.until(`getComputedStyle(document.body).color !== ${JSON.stringify(colour)}`);
   await eventually("a renewal", () => leases("lease-renewed") > 1);
 
+  // Its time runs out, and the user wants to see it again.
   desk.companions.setFaults([{ id: "deaf", at: "gateway POST */renew", do: "status", status: 500 }]);
-  await eventually("its end", async () => {
-    await click(ui, "Reload");
-    return leases("lease-made") >= 2;
-  });
-  // Else the new lease would run out too, before a busy machine has looked.
+  await eventually("its end", () => preview.run("fetch('').then(({ status }) => status === 410)"));
+  await click(ui, "Reload");
+  await eventually("a new lease", () => leases("lease-made") >= 2);
+  // Else that would run out too, before a busy machine has looked.
   desk.companions.setFaults([]);
+  await eventually("the end of the old page", () => preview.hasGone);
+  const again = await DevToolsPage.find(application.port + 1, PREVIEW);
+  await again.until("document.body.innerText.includes('High water')");
+  await isSeen(again, true);
   await ui.until("document.querySelector('[data-shown]').dataset.state === undefined");
-  await says("[data-shown]", "Tide table");
 });

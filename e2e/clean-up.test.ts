@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { type TextKey, textsFor } from "../app/src/page/boot-texts.ts";
@@ -12,11 +12,15 @@ beforeEach(() => {
 });
 afterEach((context) => desk.clear(context));
 
+const config = () => join(desk.userData, "pellowmarsh", "config.toml");
 const words = (key: TextKey) => textsFor("en")[key];
 
 it("leads somebody whose settings are damaged over one question to a new set-up", async () => {
-  mkdirSync(desk.userData);
+  mkdirSync(join(desk.userData, "pellowmarsh"), { recursive: true });
   writeFileSync(join(desk.userData, "desktop-credential.json"), '{"provider":');
+  // The agent's files stay, and so does their place.
+  const folder = `workspace_dir = "${join(desk.folder, "my agent")}"\n`;
+  writeFileSync(config(), folder);
   const application = await desk.launch();
   const page = await application.page(/\/boot\.html$/);
   const isShown = (title: TextKey) =>
@@ -32,6 +36,7 @@ it("leads somebody whose settings are damaged over one question to a new set-up"
   await pressButton(page, words("action.reset"));
   await pressButton(await application.setUpPage(), "Set up later");
   await connectedUi(application);
+  expect(readFileSync(config(), "utf8")).toContain(`${folder}\n[llm]\nprovider = ""\n`);
 });
 
 /** Looks through what one of the two deletions covers, and agrees to it. */
@@ -53,23 +58,39 @@ async function approve(application: RunningApplication, title: string): Promise<
 
 it("deletes a profile with its keys, keeps the backups, and begins anew", async () => {
   const first = await desk.launch();
-  writeFileSync(join(desk.userData, "desktop-credential.json"), '{"provider":"ollama"}');
+  writeFileSync(
+    join(desk.userData, "desktop-credential.json"),
+    '{"provider":"ollama","disableNetworkObservability":true}',
+  );
   mkdirSync(join(desk.userData, "backups"));
+  writeFileSync(join(desk.userData, "migration-last-result.json"), "{}");
   const question = await approve(first, "Delete the profile");
   await pressButton(question, "Delete profile");
   expect(await first.end()).toBe(0);
   const left = readdirSync(desk.userData);
   expect(left).toContain("backups");
-  expect(left.filter((name) => /credential|pellowmarsh|logs|deleted/.test(name))).toEqual([]);
+  expect(left.filter((name) => /credential|pellowmarsh|logs|deleted|migration/.test(name))).toEqual([]);
   await eventually("an empty desk", () => desk.processes().length === 0);
 
   const second = await desk.launch({ asksForSetUp: true });
   await pressButton(await second.setUpPage(), "Set up later");
   await connectedUi(second);
+  // A new profile is no new consent.
+  expect(readFileSync(config(), "utf8")).toContain("disable_network_observability = true");
 });
 
 it("leaves no folder behind when everything is deleted, and a new one to whoever starts at once", async () => {
+  const failed = await desk.launch();
+  const killed = { id: "killed", at: "recovery cleanup-apply", do: "die", times: 1 } as const;
+  desk.companions.setFaults([killed]);
+  await pressButton(await approve(failed, "Delete everything"), "Delete all data");
+  expect(await failed.end()).toBe(0);
+  await desk.companions.until(({ id }) => id === killed.id);
+
+  // Nothing has gone, and the user learns of it.
   const first = await desk.launch();
+  await eventually("the message", () => desk.log().some(({ event }) => event === "data_deletion_unfinished"));
+  await pressButton(await first.page(/^about:blank/), "OK");
   await pressButton(await approve(first, "Delete everything"), "Delete all data");
   expect(await first.end()).toBe(0);
   await eventually("the folder's end", () => readdirSync(desk.folder).join() === "companions");

@@ -45,15 +45,23 @@ it("takes over the key of an older profile, and puts that off when it is not pos
   await eventually("the old key", isAdopted);
   expect((await desk.nextGateway(first)).keys).toEqual([{ name: "ANTHROPIC_API_KEY", sha256: digest }]);
   await openView(await connectedUi(application), "/settings");
+  // Nobody can read it any more, neither here nor in the backups.
+  const files = readdirSync(desk.userData, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ name, parentPath }) => join(parentPath, name));
+  expect(files.filter((path) => readFileSync(path).includes(credential.encryptedApiKey))).toEqual([]);
   expect(readdirSync(join(desk.userData, "recovery-profiles"))).toEqual([]);
   expect(await application.end("SIGTERM")).toBe(0);
 
-  // It is done once. A damaged configuration is restored, and stays beside the new one.
-  writeFileSync(config(), "[llm");
+  // It is done once. A damaged configuration is restored, and stays beside the new one, which refuses what it has refused.
+  writeFileSync(config(), "[privacy]\ndisable_network_observability = True\n");
   const second = await desk.launch();
   await second.ready();
   await connectedUi(second);
-  expect(parse(readFileSync(config(), "utf8"))).toMatchObject({ llm: { provider: "anthropic" } });
+  expect(parse(readFileSync(config(), "utf8"))).toMatchObject({
+    llm: { provider: "anthropic" },
+    privacy: { disable_network_observability: true },
+  });
   const aside = readdirSync(join(desk.userData, "pellowmarsh")).filter((name) => name.includes("damaged"));
   expect(aside).toHaveLength(1);
   expect(logged("desktop_profile_consolidation_credential_adopted")).toHaveLength(1);

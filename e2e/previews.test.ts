@@ -168,9 +168,12 @@ it("stays with an artifact that goes on to another page, or is reloaded, while i
     "index.html": `<!doctype html><title>Slow</title><img src="${picture}">`,
   });
   const opening = open("slow", await leaseFor(slow, "full"), "full");
+  const request = { version: 4, surfaceId: "slow", action: "reload" };
+  const reload = () => surfaces.call<{ ok: boolean }>("navigateWorkbenchSurface", request);
+  // Before there is any document, and then in the middle of it.
+  await eventually("a reload", async () => (await reload()).ok);
   await titleBecomes("slow", "Slow");
-  const reload = { version: 4, surfaceId: "slow", action: "reload" };
-  expect(await surfaces.call("navigateWorkbenchSurface", reload)).toEqual({ ok: true });
+  expect(await reload()).toEqual({ ok: true });
   expect(await opening).toMatchObject({ ok: true });
   expect(await surfaces.call("destroyWorkbenchSurface", "slow")).toEqual({ ok: true });
   expect(await surfaces.told("slow", "error")).toEqual([]);

@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { parse } from "smol-toml";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { connectedUi, pressButton } from "./control-ui.ts";
+import { connectedUi, openView, pressButton } from "./control-ui.ts";
 import { type DevToolsPage, eventually } from "./devtools-page.ts";
 import { Desk } from "./running-application.ts";
 
@@ -105,8 +105,7 @@ it("takes a new user from the first window to a gateway with their model, with t
   await type(page, "Enter");
   await connectedUi(application);
   await eventually("the window's end", () => page.hasGone);
-  const digest = createHash("sha256").update(key).digest("hex").slice(0, 8);
-  expect((await desk.nextGateway()).keys).toEqual([{ name: "ANTHROPIC_API_KEY", sha256: digest }]);
+  expect((await desk.nextGateway()).keys).toEqual([{ name: "ANTHROPIC_API_KEY", sha256: digest(key) }]);
   const config = parse(readFileSync(join(desk.userData, "pellowmarsh", "config.toml"), "utf8"));
   expect(config).toMatchObject({
     llm: { provider: "anthropic", model: "claude-opus-9" },
@@ -118,7 +117,9 @@ it("takes a new user from the first window to a gateway with their model, with t
   });
 });
 
-it("goes on with the maker's account, in the language of the page", async () => {
+const digest = (key: string) => createHash("sha256").update(key).digest("hex").slice(0, 8);
+
+it("goes on with the maker's account, in the language of the page, until a later set-up brings a key", async () => {
   await desk.startServices();
   const application = await desk.launch({ asksForSetUp: true });
   const page = await application.setUpPage();
@@ -136,16 +137,39 @@ it("goes on with the maker's account, in the language of the page", async () => 
   expect(await ui.run("pellowmarshDesktop.getAccountState()")).toMatchObject({ source: "account" });
   expect(await ui.run("pellowmarshDesktop.getOsLocale()")).toBe("de");
   await eventually("the window's end", () => page.hasGone);
+
+  // The account needs no key of the user's own, and the search has one.
+  const first = await desk.nextGateway();
+  await ui.run("pellowmarshDesktop.saveDesktopSettings({ searchProvider: 'brave', searchApiKey: 'search' })");
+  expect((await desk.nextGateway(first)).keys).toEqual([
+    { name: "BRAVE_SEARCH_API_KEY", sha256: digest("search") },
+  ]);
+  await openView(await connectedUi(application), "/settings/data");
+  await pressButton(ui, "Reset the setup…");
+  await pressButton(ui, "Reset the setup");
+  const again = await application.setUpPage();
+  await again.run("document.querySelector('#api-key').focus()");
+  await type(again, "sk-own");
+  await pressButton(again, "Speichern und loslegen");
+  await eventually("the window's end", () => again.hasGone);
+  expect(await (await connectedUi(application)).run("pellowmarshDesktop.getAccountState()")).toMatchObject({
+    status: "signed_in",
+    source: "manual",
+  });
 });
 
-it("asks again after an application that ended while it asked, and not after an answer", async () => {
+it("asks again after an application that ended while it asked, and keeps to an answer and a refusal", async () => {
   const first = await desk.launch({ asksForSetUp: true });
   await first.setUpPage();
   await first.end("SIGKILL");
   const second = await desk.launch({ asksForSetUp: true });
   await pressButton(await second.setUpPage(), "Set up later");
-  await connectedUi(second);
+  const refusal = "pellowmarshDesktop.saveDesktopSettings({ disableNetworkObservability: true })";
+  await (await connectedUi(second)).run(refusal);
   await second.end("SIGTERM");
   // The question would come before the first gateway.
-  await connectedUi(await desk.launch({ asksForSetUp: true }));
+  const third = await connectedUi(await desk.launch({ asksForSetUp: true }));
+  expect(await third.run("pellowmarshDesktop.getDesktopSettings()")).toMatchObject({
+    disableNetworkObservability: true,
+  });
 });

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { LOCAL_ACCOUNT_FILE, LocalAccountSecrets } from "../app/account/local-account-secrets.ts";
-import { parseSavedAccount, type SavedAccount } from "../app/account/saved-account.ts";
+import { LOCAL_ACCOUNT_FILE, LocalAccountSecrets } from "../app/account/record/local-account-secrets.ts";
+import { parseSavedAccount, type SavedAccount } from "../app/account/record/saved-account.ts";
 import type { Desk, RunningApplication } from "./running-application.ts";
 
 /** Says yes in the browser. */

@@ -79,7 +79,7 @@ async function bundle(target, entry, options) {
   await Promise.all(outputFiles.map(({ path, contents }) => replaceFile(path, contents)));
 }
 
-async function replaceFile(path, contents, mode = 0o644) {
+export async function replaceFile(path, contents, mode = 0o644) {
   const before = await readFile(path).catch(() => null);
   if (before?.equals(contents)) return;
   const part = `${path}.${process.pid}.part`;

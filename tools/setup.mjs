@@ -23,8 +23,8 @@ function ensureNode() {
 }
 
 /**
- * Installs the packages when they are missing, or belong to another lock file or machine: some bring a program of their own
- * for each.
+ * Installs the packages when one is missing, or when they belong to another lock file or machine: some bring a program of
+ * their own for each.
  */
 export function ensurePackages() {
   ensureNode();
@@ -34,13 +34,19 @@ export function ensurePackages() {
     .digest("hex");
   const [major] = process.versions.node.split(".");
   const wanted = [lock, major, process.platform, process.arch].join(" ");
-  const isInstalled = () => existsSync(stamp) && readFileSync(stamp, "utf8") === wanted;
+  const { dependencies, devDependencies } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
+  const packages = Object.keys({ ...dependencies, ...devDependencies });
+  const isInstalled = () =>
+    existsSync(stamp) &&
+    readFileSync(stamp, "utf8") === wanted &&
+    packages.every((name) => existsSync(join(root, "node_modules", name, "package.json")));
   if (isInstalled()) return;
   const leave = enterAlone(join(root, ".data", "installing"));
   if (isInstalled()) return leave();
   console.log("Installing the packages…");
   const npm = process.env.npm_execpath;
-  const words = ["ci", "--no-audit", "--no-fund", "--loglevel=error"];
+  // The build needs them all, also where npm is set to leave out what only developers use.
+  const words = ["ci", "--include=dev", "--no-audit", "--no-fund", "--loglevel=error"];
   const status = npm?.endsWith(".js")
     ? run(process.execPath, [npm, ...words])
     : run(process.platform === "win32" ? "npm.cmd" : "npm", words, { shell: process.platform === "win32" });

@@ -4,6 +4,7 @@
  */
 import { spawn } from "node:child_process";
 import { mkdirSync, readFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { delimiter, join, resolve } from "node:path";
 import { readOptions, WrongOption } from "./options.mjs";
@@ -33,7 +34,7 @@ if (isElectron && !hasDisplay) {
   process.exit(1);
 }
 ensurePackages();
-const { buildAll, buildCheckout } = await import("./build.mjs");
+const { buildAll, buildCheckout, replaceFile } = await import("./build.mjs");
 await buildAll({ electron: isElectron });
 if (!isElectron) await ensureBrowser();
 mkdirSync(companions, { recursive: true, mode: 0o700 });
@@ -43,6 +44,7 @@ async function startServices() {
   try {
     const { prepareServices } = await import("../build/tools/prepare-services.js");
     const { account, certificate, site } = await prepareServices(companions);
+    const trusted = await trustAlso(certificate);
     const services = spawn(process.execPath, [join(root, "build", "companions", "services.js")], {
       stdio: ["pipe", "ignore", "inherit"],
       env: { ...process.env, PELLOWMARSH_COMPANIONS: companions },
@@ -51,12 +53,24 @@ async function startServices() {
     console.log(`site to browse: ${site}`);
     return {
       end: () => services.stdin.end(),
-      environment: { PELLOWMARSH_CINDERVAULT_ORIGIN: account, NODE_EXTRA_CA_CERTS: certificate },
+      environment: { PELLOWMARSH_CINDERVAULT_ORIGIN: account },
+      trust: { NODE_EXTRA_CA_CERTS: trusted },
     };
   } catch (error) {
     console.error(`The outside services are missing: ${error.message}`);
     return { end: () => {}, environment: {} };
   }
+}
+
+/** The application trusts one file beside the well-known authorities, and a company may have named one of its own. */
+async function trustAlso(certificate) {
+  const named = process.env.NODE_EXTRA_CA_CERTS;
+  // Node.js itself says so when it can't read the file, and goes on.
+  const others = named && (await readFile(named).catch(() => null));
+  if (!others) return certificate;
+  const joined = join(companions, "services", "trusted.pem");
+  await replaceFile(joined, Buffer.concat([await readFile(certificate), others]));
+  return joined;
 }
 
 /** npm runs this in the project's folder, wherever the path was typed; and no shell opens a "~" after "=". */
@@ -120,6 +134,7 @@ const child = spawn(program, [...first, ...own, ...links], {
     PELLOWMARSH_COMPANIONS: companions,
     ...services.environment,
     ...process.env,
+    ...services.trust,
     ...(await checkoutEnvironment()),
     PELLOWMARSH_START_TIME: String(startedAt),
   },

@@ -9,7 +9,7 @@ if (isElectron) requireElectron();
 const { buildAll } = await import("./build.mjs");
 await buildAll({ electron: true });
 process.env.PELLOWMARSH_BUILT = "1";
-await ensureBrowser();
+if (!isElectron) await ensureBrowser();
 
 const tool = (name) =>
   join(root, "node_modules", ".bin", process.platform === "win32" ? `${name}.cmd` : name);

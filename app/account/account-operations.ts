@@ -5,7 +5,12 @@ import { AccountError } from "./account-error.ts";
 import type { DesktopAccountState } from "./account-state.ts";
 import type { CindervaultAccount } from "./cindervault-account.ts";
 import type { DesktopAccounts } from "./desktop-accounts.ts";
-import { requestAccountLogin } from "./sign-in.ts";
+import { retryKey, testModel } from "./models/model-access.ts";
+import { cancelPrimaryActivation, selectMediaSource, selectSource } from "./models/model-sources.ts";
+import { initialize } from "./session/restore.ts";
+import { logout } from "./session/session-end.ts";
+import { verify } from "./session/verification.ts";
+import { cancel, reopen, requestAccountLogin } from "./sign-in/sign-in.ts";
 
 export interface AccountOperationsDeps {
   readonly accounts: DesktopAccounts;
@@ -17,15 +22,15 @@ type Action = (account: CindervaultAccount) => Promise<DesktopAccountState>;
 
 /** Besides "login", which may have a question. */
 const ACTIONS: Readonly<Record<string, Action>> = {
-  cancel: (account) => account.cancel(),
-  reopen: (account) => account.reopen(),
+  cancel,
+  reopen,
   refresh: async (account) => {
-    await account.verify(true);
+    await verify(account, true);
     return account.snapshot();
   },
-  test: (account) => account.testModel(),
-  "retry-key": (account) => account.retryKey(),
-  logout: (account) => account.logout(),
+  test: testModel,
+  "retry-key": retryKey,
+  logout,
 };
 
 /** What pages do with the account. A failure's message is its code. */
@@ -38,12 +43,12 @@ export function accountHandlers(deps: AccountOperationsDeps) {
   return {
     getAccountState: async () => {
       const account = current();
-      await account.initialize();
+      await initialize(account);
       return account.snapshot();
     },
     accountAction: async (call, action) => {
       const account = current();
-      await account.initialize();
+      await initialize(account);
       if (action === "login") {
         return requestAccountLogin(account, () => confirmAccountRecovery(deps, call, account));
       }
@@ -51,16 +56,20 @@ export function accountHandlers(deps: AccountOperationsDeps) {
       if (!act) throw new AccountError("INVALID_ACCOUNT_ACTION");
       return act(account);
     },
-    selectAccountSource: async (_call, source, offer) => current().selectSource(source, offer ?? undefined),
+    selectAccountSource: async (_call, source, offer) => selectSource(current(), source, offer ?? undefined),
     cancelAccountPrimaryActivation: async (_call, id) => {
       const account = current();
       // What a page leaves out may arrive as null.
       const isAbsent = id === undefined || id === null;
       if (!isAbsent && typeof id !== "string") throw new AccountError("INVALID_ACCOUNT_ACTIVATION");
-      return account.cancelPrimaryActivation(isAbsent ? undefined : id);
+      return cancelPrimaryActivation(account, isAbsent ? undefined : id);
     },
-    selectAccountMediaSource: async (_call, kind, source) => current().selectMediaSource(kind, source),
-    openAccountLink: async (_call, link) => current().openLink(link),
+    selectAccountMediaSource: async (_call, kind, source) => selectMediaSource(current(), kind, source),
+    openAccountLink: async (_call, link) => {
+      const { admission, deps, session } = current();
+      admission.assertOpen();
+      await deps.openExternal(session.addressOf(link));
+    },
   } satisfies Partial<Handlers>;
 }
 

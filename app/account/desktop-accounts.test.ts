@@ -54,14 +54,14 @@ it("makes a new account once the profile's new owner is done, also when an old o
   const old = accounts.desktopAccount();
   const pause = accounts.pauseForMaintenance();
   await pause.wait(new AbortController().signal);
-  old.account.drainOperations = async () => {
+  old.account.record.waitForWrites = async () => {
     throw new Error("EIO");
   };
   await expect(accounts.retire()).rejects.toThrow("EIO");
   expect(() => accounts.desktopAccount()).toThrow("ACCOUNT_CLOSING");
   pause.resume();
   const next = accounts.desktopAccount();
-  expect([next === old, next.account.admissionClosed, old.account.admissionClosed]).toEqual([
+  expect([next === old, next.account.admission.isClosed, old.account.admission.isClosed]).toEqual([
     false,
     false,
     true,
@@ -74,12 +74,11 @@ it("closes accounts at once, their proxies after the gateways, and one failure s
   for (const name of ["a", "b"]) {
     profiles.home = join(folder, name);
     const { account, proxy } = accounts.desktopAccount();
-    const close = (part: string) => async () => {
-      closed.push(`${part} ${name}`);
-      if (part === "account" && name === "a") throw new Error("The sign-in is not saved.");
+    account.service.end = () => void closed.push(`account ${name}`);
+    account.record.persistOwed = async () => {
+      if (name === "a") throw new Error("The sign-in is not saved.");
     };
-    account.close = close("account");
-    proxy.close = close("proxy");
+    proxy.close = async () => void closed.push(`proxy ${name}`);
   }
   let settle = () => {};
   const gatewaysSettled = new Promise<void>((resolve) => {
@@ -95,7 +94,7 @@ it("closes accounts at once, their proxies after the gateways, and one failure s
 it("resets a lost sign-in only for a page that is still there when the user has agreed", async () => {
   const { accounts, exit, host } = room();
   const { account } = accounts.desktopAccount();
-  account.deps.assertSecureStorage();
+  account.deps.secrets.assertAvailable();
   writeFileSync(join(account.deps.directory, "account.local.enc"), "lost", { mode: 0o600 });
   const { accountAction } = accountHandlers({ accounts, dialogs: host.dialogs, text: (key) => key });
   let isTrusted = true;

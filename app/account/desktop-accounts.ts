@@ -9,11 +9,15 @@ import type { AppWindow } from "../platform/windows.ts";
 import { AccountError } from "./account-error.ts";
 import type { DesktopAccountState } from "./account-state.ts";
 import { CindervaultAccount } from "./cindervault-account.ts";
-import { CindervaultModelProxy } from "./cindervault-model-proxy.ts";
-import { describeAccountDevice } from "./device-description.ts";
-import { LOCAL_ACCOUNT_FILE, LocalAccountSecrets } from "./local-account-secrets.ts";
-import { type AccountMaintenancePause, pauseAccountsForMaintenance } from "./maintenance-pause.ts";
-import { sendServiceRequest } from "./service-transport.ts";
+import { type AccountMaintenancePause, close, pauseAccountsForMaintenance } from "./maintenance-pause.ts";
+import { CindervaultModelProxy } from "./models/cindervault-model-proxy.ts";
+import { proxiedAccount } from "./models/model-access.ts";
+import { invalidatePrimaryActivation, selectSource } from "./models/model-sources.ts";
+import { LocalAccountSecrets } from "./record/local-account-secrets.ts";
+import { describeAccountDevice } from "./service/device-description.ts";
+import { sendServiceRequest } from "./service/service-transport.ts";
+import { initialize } from "./session/restore.ts";
+import { verify } from "./session/verification.ts";
 
 /** An account and the way to its models. */
 export interface DesktopAccountEntry {
@@ -68,29 +72,45 @@ export class DesktopAccounts {
       if (change !== "focused") return;
       try {
         this.assertStaying();
-        void this.desktopAccount().account.verify(true);
+        void verify(this.desktopAccount().account, true);
       } catch {
         // The application is about to leave.
       }
     });
   }
 
+  /** From now on the agent uses the models of the active profile's account. Fails when they can't be called. */
+  async useModels(): Promise<void> {
+    await selectSource(this.desktopAccount().account, "account");
+  }
+
+  /** The agent uses the user's own provider again. */
+  async leaveModels(): Promise<void> {
+    await selectSource(this.desktopAccount().account, "manual");
+  }
+
+  /** Whether the agent was told to use the account's models, also while they can't be called. */
+  async isModelSource(): Promise<boolean> {
+    const { account } = this.desktopAccount();
+    await initialize(account);
+    return account.record.saved.source === "account";
+  }
+
+  /** The page has gone that was offered the models of an account. */
+  withdrawOffers(): void {
+    for (const { account } of this.entries.values()) invalidatePrimaryActivation(account);
+  }
+
   #create(home: string): DesktopAccountEntry {
     const { activateMainWindow, application, clock, fileManager, origin, profiles, sendState } = this.#deps;
     const folder = createHash("sha256").update(origin).digest("hex").slice(0, 16);
     const directory = join(home, "desktop-account", folder);
-    const secrets = new LocalAccountSecrets(directory, application.platform);
     const isActive = () => profiles.home === home;
     const account: CindervaultAccount = new CindervaultAccount({
       directory,
-      storageFile: LOCAL_ACCOUNT_FILE,
-      legacyStorageFile: "account.enc",
+      secrets: new LocalAccountSecrets(directory, application.platform),
       origin,
       clock,
-      assertSecureStorage: () => secrets.assertAvailable(),
-      encrypt: (text) => secrets.encrypt(text),
-      decrypt: (envelope) => secrets.decrypt(envelope),
-      recoverStorage: (text) => secrets.recover(text),
       sendRequest: sendServiceRequest,
       describeDevice: () => describeAccountDevice(application.platform, application.systemVersion),
       openExternal: (address) => fileManager.openLink(address),
@@ -104,7 +124,7 @@ export class DesktopAccounts {
       },
       onInvalidate: () => proxy.invalidate(),
     });
-    const proxy = new CindervaultModelProxy(account);
+    const proxy = new CindervaultModelProxy(proxiedAccount(account));
     return { account, proxy };
   }
 
@@ -146,7 +166,7 @@ async function closeAll(
 ): Promise<void> {
   const closed = await Promise.allSettled(
     entries.flatMap(({ account, proxy }) => [
-      account.close(),
+      close(account),
       // A gateway that drains still reads its status through the proxy, and may not release the profile without it.
       gatewaysSettled.then(() => proxy.close()),
     ]),

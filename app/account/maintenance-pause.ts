@@ -1,7 +1,7 @@
 /** Keeps the account still while somebody needs the profile for themselves, and closes it for good at the end. */
 import { unlessAborted } from "../core/unless-aborted.ts";
-import { AccountError } from "./account-error.ts";
 import type { CindervaultAccount } from "./cindervault-account.ts";
+import { verify } from "./session/verification.ts";
 
 export interface AccountPause {
   /** Completes when nothing of the account is under way any more; fails when something could not be saved. */
@@ -16,40 +16,15 @@ export interface AccountMaintenancePause {
   resume(): void;
 }
 
-/** Waits until everything that runs now has ended and is on disk. Who calls it has closed the admission before. */
-export async function drainOperations(account: CindervaultAccount): Promise<void> {
-  await Promise.all([
-    account.restoring?.catch(() => {}),
-    ...Object.values(account.flights).map((flight) => flight.settled()),
-  ]);
-  await account.waitForWrites();
-  const isSaveOwed = account.logoutPersistencePending || account.revocationPersistencePending;
-  if (!isSaveOwed || account.isRecordUnread) return;
-  try {
-    await account.persist();
-  } catch (error) {
-    // Without a session that is still to be ended, whatever is on disk lets nobody in. Nothing is lost by leaving it.
-    if (account.saved.pending.length > 0) throw error;
-    return;
-  }
-  account.logoutPersistencePending = false;
-  account.revocationPersistencePending = false;
-}
-
 export function pauseForMaintenance(account: CindervaultAccount): AccountPause {
-  if (account.closing) throw new AccountError("ACCOUNT_CLOSING");
-  const holder = Symbol();
-  account.maintenancePauses.add(holder);
-  account.loginResult?.close();
-  if (account.attempt) {
-    account.closeAttempt();
+  const { admission, session, signIn } = account;
+  const release = admission.hold();
+  signIn.closeResult();
+  if (signIn.attempt) {
+    signIn.closeAttempt();
     account.publish({ status: "signed_out", loginExpiresAt: null, errorCode: null });
   }
-  account.maintenanceDrain ??= account.drainOperations().finally(() => {
-    account.invalidate();
-    account.maintenanceDrain = null;
-  });
-  const drained = account.maintenanceDrain;
+  const drained = account.drain.run(() => drainOperations(account).finally(() => session.invalidate()));
   const settled = drained.catch(() => {});
   let isResumed = false;
   return {
@@ -58,22 +33,30 @@ export function pauseForMaintenance(account: CindervaultAccount): AccountPause {
       if (isResumed) return;
       isResumed = true;
       void settled.then(() => {
-        account.maintenancePauses.delete(holder);
-        if (!account.admissionClosed && account.restoring) void account.verify(true);
+        release();
+        if (!admission.isClosed && account.restoring) void verify(account, true);
       });
     },
   };
 }
 
-export function pauseAccountsForMaintenance(
-  accounts: Iterable<Pick<CindervaultAccount, "pauseForMaintenance">>,
-): AccountMaintenancePause {
+/** Waits until everything that runs now has ended and is on disk. Who calls it has closed the admission before. */
+async function drainOperations({ flights, record, restoring }: CindervaultAccount): Promise<void> {
+  await Promise.all([
+    restoring?.catch(() => {}),
+    ...Object.values(flights).map((flight) => flight.settled()),
+  ]);
+  await record.waitForWrites();
+  await record.persistOwed();
+}
+
+export function pauseAccountsForMaintenance(accounts: Iterable<CindervaultAccount>): AccountMaintenancePause {
   const pauses: AccountPause[] = [];
   const resume = () => {
     for (const pause of pauses) pause.resume();
   };
   try {
-    for (const account of accounts) pauses.push(account.pauseForMaintenance());
+    for (const account of accounts) pauses.push(pauseForMaintenance(account));
   } catch (error) {
     resume();
     throw error;
@@ -91,15 +74,23 @@ export function pauseAccountsForMaintenance(
 
 /**
  * Ends the account in this process. Its session lives on: tokens that are on their way are saved first, and requests that
- * nobody needs any more are dropped, so that no dead network keeps the application from quitting.
+ * nobody needs any more are dropped, so that no dead network keeps the application from quitting. Everybody gets the same
+ * end, until it fails: then the next call tries anew.
  */
-export async function performClose(account: CindervaultAccount): Promise<void> {
-  account.closing = true;
-  account.closeAttempt();
-  account.loginResult?.close();
-  account.stopPolling?.();
-  account.endRequests();
-  await account.drainOperations();
-  account.epoch++;
-  account.invalidate();
+export function close(account: CindervaultAccount): Promise<void> {
+  const { admission, service, session, signIn } = account;
+  const end = async () => {
+    admission.end();
+    signIn.closeAttempt();
+    signIn.closeResult();
+    account.stopPolling?.();
+    service.end();
+    await drainOperations(account);
+    session.end();
+  };
+  account.closed ??= end().catch((error) => {
+    account.closed = null;
+    throw error;
+  });
+  return account.closed;
 }

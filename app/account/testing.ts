@@ -7,9 +7,11 @@ import { accountRoutes } from "../../companions/services/account/account.ts";
 import { FakeClock } from "../../hosts/memory/fake-clock.ts";
 import type { DesktopAccountState } from "./account-state.ts";
 import { CindervaultAccount, type CindervaultAccountOptions } from "./cindervault-account.ts";
-import { LOCAL_ACCOUNT_FILE, LocalAccountSecrets } from "./local-account-secrets.ts";
-import { parseSavedAccount, type SavedAccount } from "./saved-account.ts";
-import type { SendServiceRequest, ServiceReply } from "./service-transport.ts";
+import { close } from "./maintenance-pause.ts";
+import { LOCAL_ACCOUNT_FILE, LocalAccountSecrets } from "./record/local-account-secrets.ts";
+import { parseSavedAccount, type SavedAccount } from "./record/saved-account.ts";
+import type { SendServiceRequest, ServiceReply } from "./service/service-transport.ts";
+import { login } from "./sign-in/sign-in.ts";
 
 export const ORIGIN = "https://account.test";
 const API = "/api/v1/integrations/pellowmarsh/";
@@ -164,19 +166,16 @@ export class TestAccount {
   /** As after a crash: nothing is asked of the account of before. */
   restart(): CindervaultAccount {
     const secrets = new LocalAccountSecrets(this.directory, process.platform);
+    const encrypt = secrets.encrypt.bind(secrets);
+    secrets.encrypt = (text) => {
+      if (this.isDiskFull) throw new Error("ENOSPC");
+      return encrypt(text);
+    };
     this.account = new CindervaultAccount({
       directory: this.directory,
-      storageFile: LOCAL_ACCOUNT_FILE,
-      legacyStorageFile: "account.enc",
+      secrets,
       origin: ORIGIN,
       clock: this.clock,
-      assertSecureStorage: () => secrets.assertAvailable(),
-      encrypt: (text) => {
-        if (this.isDiskFull) throw new Error("ENOSPC");
-        return secrets.encrypt(text);
-      },
-      decrypt: (envelope) => secrets.decrypt(envelope),
-      recoverStorage: (text) => secrets.recover(text),
       sendRequest: this.service.send,
       describeDevice: () => null,
       openExternal: async (address) => void this.opened.push(address),
@@ -188,8 +187,9 @@ export class TestAccount {
       },
       ...this.#changes,
     });
-    const queueWrite = this.account.queueWrite.bind(this.account);
-    this.account.queueWrite = (write) =>
+    const { record } = this.account;
+    const queueWrite = record.queueWrite.bind(record);
+    record.queueWrite = (write) =>
       queueWrite(async () => {
         await this.beforeWrite();
         await write();
@@ -210,7 +210,7 @@ export class TestAccount {
   }
 
   async signIn(): Promise<void> {
-    await this.account.login();
+    await login(this.account);
     await this.answer();
     await this.account.flights.completion.settled();
   }
@@ -218,7 +218,7 @@ export class TestAccount {
   async clear(): Promise<void> {
     this.service.heal();
     this.beforeWrite = () => {};
-    await this.account.close().catch(() => {});
+    await close(this.account).catch(() => {});
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
   }
 }

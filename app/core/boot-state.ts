@@ -19,6 +19,7 @@ export type StartupFailureCode =
   | "runtime_missing"
   | "profile_timed_out"
   | "application_moved"
+  | "disk_full"
   /** The saved model service cannot be read. */
   | "credential_invalid"
   /** It contradicts itself. */

@@ -1,5 +1,15 @@
-import { closeSync, lstatSync, mkdirSync, openSync, realpathSync, rmSync } from "node:fs";
+import {
+  closeSync,
+  lstatSync,
+  mkdirSync,
+  openSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
+import { isProcessAlive } from "./process-alive.ts";
 
 /** The first that is noted counts. */
 const REASONS = ["deleting", "quitting"] as const;
@@ -22,6 +32,8 @@ export function activationFolder(userDataDir: string, isCreating = false): strin
 export class Departure {
   readonly #application: { readonly userDataDir: string };
   #isOurs = false;
+  /** The run before wanted its folder deleted, and something of it is still there. */
+  hasLeftData = false;
 
   constructor(application: { readonly userDataDir: string }) {
     this.#application = application;
@@ -30,6 +42,7 @@ export class Departure {
   /** This process has the instance lock. Until then it says nothing: a launch that only hands over also quits. */
   holdsInstance(): void {
     this.#isOurs = true;
+    this.hasLeftData = this.read() === "deleting";
     this.forget();
   }
 
@@ -40,6 +53,15 @@ export class Departure {
       closeSync(openSync(this.#pathOf(reason, true), "wx", 0o600));
     } catch {
       // It stands there already, or the launch will say that the application is still running.
+    }
+  }
+
+  /** Adds to the note who deletes the folder. A launch waits for that process, and for nothing once it has ended. */
+  nameDeleter(pid: number | undefined): void {
+    try {
+      writeFileSync(this.#pathOf("deleting"), `${pid ?? ""}`, { flag: "r+" });
+    } catch {
+      // On a full disk the note stays empty, and a launch waits as long as it may.
     }
   }
 
@@ -60,6 +82,18 @@ export class Departure {
     return REASONS.find((reason) => this.#isNoted(reason)) ?? null;
   }
 
+  /** Whether the folder is about to go: nobody may begin anything in there. */
+  get isFolderGoing(): boolean {
+    if (this.read() !== "deleting") return false;
+    try {
+      const deleter = Number(readFileSync(this.#pathOf("deleting"), "utf8"));
+      return !deleter || isProcessAlive(deleter);
+    } catch {
+      // It has just gone.
+      return false;
+    }
+  }
+
   #isNoted(reason: DepartureReason): boolean {
     try {
       return lstatSync(this.#pathOf(reason)).isFile();
@@ -68,7 +102,7 @@ export class Departure {
     }
   }
 
-  /** An empty file whose name is the word: it is there whole or not at all, also on a full disk. */
+  /** A file whose name is the word: it is there or it isn't, also on a full disk. */
   #pathOf(reason: DepartureReason, isCreating = false): string {
     return join(activationFolder(this.#application.userDataDir, isCreating), `${reason}.now`);
   }

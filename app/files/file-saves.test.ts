@@ -1,6 +1,6 @@
 import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { suggestedFileName } from "./file-names.ts";
 import { sha256, TestFiles } from "./testing.ts";
 
@@ -10,7 +10,10 @@ beforeEach(async () => {
   files.write("report.pdf", "what was there");
   files.host.answers.chooseSavePath = () => join(files.folder, "report.pdf");
 });
-afterEach(() => files.end());
+afterEach(async () => {
+  vi.unstubAllGlobals();
+  await files.end();
+});
 
 const CONTENT = Buffer.alloc(200_000, "The report. ");
 const REQUEST = {
@@ -57,6 +60,14 @@ it.each([
       }),
   ],
   ["the transfer stalls", () => interrupt(() => void files.clock.advance(300_000))],
+  [
+    "its body doesn't end when it is stopped",
+    () => {
+      // As that of Node.js when its last bytes have come, but aren't read yet.
+      const pull = () => files.clock.advance(300_000).then(() => new Promise<void>(() => {}));
+      vi.stubGlobal("fetch", async () => new Response(new ReadableStream({ pull })));
+    },
+  ],
 ])("leaves everything as it was when %s", async (_, prepare) => {
   prepare();
   await expect(files.call("saveAttachment", REQUEST)).rejects.toThrow(/^Attachment save failed$/);

@@ -2,9 +2,11 @@ import { createHash, randomUUID } from "node:crypto";
 import { rmSync } from "node:fs";
 import { type FileHandle, open, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import type { ReadableStreamReadResult } from "node:stream/web";
 import { isArrayBuffer } from "node:util/types";
 import type { Clock } from "../core/clock.ts";
 import { recordOf } from "../core/record.ts";
+import { unlessAborted } from "../core/unless-aborted.ts";
 import { suggestedFileName } from "./file-names.ts";
 import { type FileSaveResult, parseAttachmentSaveRequest } from "./file-requests.ts";
 import {
@@ -69,8 +71,12 @@ export class FileSaves {
         signal: stop.signal,
       });
       if (!ok || !body) throw new Error("Attachment unavailable");
+      // Taken at once: a body without a reader is emptied when its response is collected as garbage.
+      const reader = body.getReader();
+      // A body whose last bytes have come, but aren't read yet, doesn't end when it is stopped.
+      const read = () => unlessAborted(stop.signal, reader.read());
       assertCurrent();
-      const write = (file: FileHandle) => writeChecked(body, file, wanted.sha256, assertCurrent);
+      const write = (file: FileHandle) => writeChecked(read, file, wanted.sha256, assertCurrent);
       await this.#replace(destination, write, assertCurrent);
     } finally {
       stopClock();
@@ -112,16 +118,16 @@ export class FileSaves {
 
 /** From the network to the disk, never whole in memory. Fails at the end when it was something else. */
 async function writeChecked(
-  body: NonNullable<Response["body"]>,
+  read: () => Promise<ReadableStreamReadResult<Uint8Array>>,
   file: FileHandle,
   sha256: string,
   assertCurrent: () => void,
 ): Promise<void> {
   const hash = createHash("sha256");
-  for await (const chunk of body) {
-    for (let start = 0; start < chunk.length; start += SLICE_BYTES) {
+  for (let chunk = await read(); !chunk.done; chunk = await read()) {
+    for (let start = 0; start < chunk.value.length; start += SLICE_BYTES) {
       assertCurrent();
-      const slice = chunk.subarray(start, start + SLICE_BYTES);
+      const slice = chunk.value.subarray(start, start + SLICE_BYTES);
       hash.update(slice);
       await file.appendFile(slice);
     }

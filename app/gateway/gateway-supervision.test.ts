@@ -105,6 +105,7 @@ class Application {
       loadDesktopCredential: async () => credential,
       runOnboarding: async () => null,
       waitForAbandonedSave: async () => {},
+      isAccountModelSource: async () => false,
       startBrowserServer: async () => {
         throw new Error("No browser server here.");
       },

@@ -40,6 +40,7 @@ export interface GatewayNeighbours
       | "waitForAbandonedSave"
       | "startBrowserServer"
       | "startModelProxy"
+      | "isAccountModelSource"
       | "desktopControlUiBasePath"
     >,
     Pick<LateReadinessDeps, "loadDesktopRendererIntoCurrentWindow">,

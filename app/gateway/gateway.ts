@@ -17,6 +17,7 @@ export interface GatewayRooms
   > {
   readonly accounts: {
     desktopAccount(): { readonly proxy: { start: GatewayNeighbours["startModelProxy"] } };
+    isModelSource: GatewayNeighbours["isAccountModelSource"];
   };
   readonly browserServer: { start: GatewayNeighbours["startBrowserServer"] };
   readonly onboarding: GatewayNeighbours["onboarding"] & {
@@ -30,6 +31,7 @@ export interface GatewayRooms
 type GatewayShell = Omit<
   GatewayNeighbours,
   | "clearPreviewLeases"
+  | "isAccountModelSource"
   | "loadDesktopCredential"
   | "onboarding"
   | "runOnboarding"
@@ -73,6 +75,7 @@ export function createGateway(
     },
     startBrowserServer: () => browserServer.start(),
     startModelProxy: () => accounts.desktopAccount().proxy.start(),
+    isAccountModelSource: () => accounts.isModelSource(),
   });
   const { connection } = gateway;
   const handlers = {

@@ -3,7 +3,9 @@ import type { DesktopProfilePaths } from "../core/profile-paths.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { Profile } from "../profile/profile.ts";
 import { inspectDesktopStartupMetadata } from "../profile/recovery/startup-preflight.ts";
+import type { KeptRefusals } from "../profile/settings/kept-refusals.ts";
 import type { SettingsTransaction } from "../profile/settings/settings-transaction.ts";
+import { UnansweredSetupFile } from "../profile/settings/unanswered-setup.ts";
 import { type CleanupRooms, createCleanup } from "./cleanup/cleanup.ts";
 import { retryDeferredProfileConsolidation } from "./consolidation/consolidation-retry.ts";
 import { CredentialAdoption } from "./consolidation/credential-adoption.ts";
@@ -16,6 +18,7 @@ import { StartupProfileGate, type StartupProfileGateDeps } from "./startup-profi
 
 export type MaintenanceRooms = Omit<CleanupRooms, "adoption"> &
   ImportRooms & {
+    readonly refusals: KeptRefusals;
     readonly telemetry: StartupProfileGateDeps["telemetry"];
     readonly transaction: SettingsTransaction;
     readonly updates: { readonly latestReleasePage: string };
@@ -40,7 +43,11 @@ export function createMaintenance(
       gateway.orphans.recoverVerifiedOrphanGatewayBeforeSpawn(each),
   };
   const consolidation = new ProfileConsolidation(room);
-  const adoption = new CredentialAdoption({ ...room, merge: consolidation });
+  const adoption = new CredentialAdoption({
+    ...room,
+    merge: consolidation,
+    unansweredSetup: new UnansweredSetupFile(ground.profiles),
+  });
   const imports = createImport(ground, platform, profile, rooms);
   const profileGate = new StartupProfileGate({
     ...room,

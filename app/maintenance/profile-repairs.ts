@@ -1,7 +1,6 @@
 import type { DesktopLog } from "../core/desktop-log.ts";
 import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
-import { startupFailureCode } from "../core/startup-error.ts";
 import {
   boundTo,
   type RecoveryProtocolResult,
@@ -12,11 +11,14 @@ import {
   type RecoveryCommandOptions,
   type RecoveryRunner,
 } from "../profile/recovery/recovery-runner.ts";
+import type { KeptRefusals } from "../profile/settings/kept-refusals.ts";
+import { profileFailureCode } from "./profile-failure.ts";
 
 export interface ProfileRepairDeps {
   readonly log: DesktopLog;
   readonly profiles: Pick<DesktopProfiles, "active" | "userDataDir">;
-  readonly runner: Pick<RecoveryRunner, "runRecoveryCli">;
+  readonly runner: Pick<RecoveryRunner, "runRecoveryCli" | "inspectDesktopProfile">;
+  readonly refusals: Pick<KeptRefusals, "areDue" | "carryOver">;
   /** Does nothing when this process owns no gateway. */
   stopOwnedGateway(): Promise<void>;
 }
@@ -83,10 +85,11 @@ const REPAIRS: readonly Repair[] = [
 
 /** Repairs what can be repaired without asking, and answers what the profile is like afterwards. Never fails. */
 export async function repairProfile(
-  { log, profiles, runner, stopOwnedGateway }: ProfileRepairDeps,
+  deps: ProfileRepairDeps,
   found: RecoveryProtocolResult,
   options: Pick<RecoveryCommandOptions, "writerReserved"> = {},
 ): Promise<RecoveryProtocolResult> {
+  const { profiles, refusals, runner, stopOwnedGateway } = deps;
   const { home } = profiles.active;
   const lock = ["--lock-timeout", String(RECOVERY_LOCK_TIMEOUT_SECONDS)];
   let inspection = found;
@@ -95,12 +98,36 @@ export async function repairProfile(
     if (!more) continue;
     await stopOwnedGateway();
     const words = [repair.command, "--home", home, ...more, ...lock, "--json"];
-    try {
-      inspection = await runner.runRecoveryCli(profiles.active, words, options);
-    } catch (error) {
-      log(repair.event, { error: messageOf(error) || "unknown error" });
-      inspection = recoveryFailureResult(home, repair.failureCode, startupFailureCode(error));
-    }
+    inspection = await attempt(deps, repair, () => runner.runRecoveryCli(profiles.active, words, options));
   }
-  return inspection;
+  // Asked first: a note that is no longer needed would undo what the user changes by hand before the next start.
+  const areDue = await refusals.areDue();
+  if (!areDue || inspection.outcome === "recovery_required") return inspection;
+  await stopOwnedGateway();
+  return attempt(deps, KEEPING_REFUSALS, async () => {
+    await refusals.carryOver(options);
+    return runner.inspectDesktopProfile(profiles.active);
+  });
+}
+
+const KEEPING_REFUSALS = {
+  event: "privacy_refusals_carry_over_failed",
+  failureCode: "privacy_refusals_carry_over_failed",
+};
+
+async function attempt(
+  { log, profiles }: ProfileRepairDeps,
+  { event, failureCode }: Pick<Repair, "event" | "failureCode">,
+  repair: () => Promise<RecoveryProtocolResult>,
+): Promise<RecoveryProtocolResult> {
+  try {
+    return await repair();
+  } catch (error) {
+    log(event, { error: messageOf(error) || "unknown error" });
+    return recoveryFailureResult(
+      profiles.active.home,
+      failureCode,
+      profileFailureCode(error, profiles.userDataDir),
+    );
+  }
 }

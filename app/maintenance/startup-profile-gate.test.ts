@@ -64,6 +64,7 @@ const gate = (changes: Partial<StartupProfileGateDeps> = {}) => {
         return next();
       },
     },
+    refusals: { areDue: async () => false, noteThoseOfConfig: async () => {}, carryOver: async () => {} },
     consolidation: merge,
     reconciliation: { recoverPendingMigrationReconciliation: async () => false },
     adoption: {
@@ -126,6 +127,37 @@ test("a repair that fails brings the recovery page and starts nothing more", asy
     "publish blocked",
   ]);
   expect(state.recoveryInspection?.stable_code).toBe("config_auto_recovery_failed");
+});
+
+test("nothing opens before the profile refuses what its user has refused", async () => {
+  const noteThoseOfConfig = async () => void did.push("note refusals");
+  const carryOver = vi.fn(async () => void did.push("carry refusals over"));
+  const refusals = { areDue: async () => true, noteThoseOfConfig, carryOver };
+  results = [found("attention", "recover-config"), found("ready"), { ...found("ready"), revision: 4 }];
+  expect(await gate({ refusals })).toBe(true);
+  expect(did).toEqual([
+    "release orphan",
+    "note refusals",
+    "merge",
+    "stop gateway",
+    "recover-config --home --lock-timeout 5 --json",
+    "stop gateway",
+    "carry refusals over",
+    "publish",
+  ]);
+  expect(state.recoveryInspection?.revision).toBe(4);
+
+  carryOver.mockRejectedValue(new Error("The disk is full."));
+  results = [found("ready")];
+  expect(await gate({ refusals })).toBe(false);
+});
+
+test("a disk that is full when an import is finished is called so", async () => {
+  results = [found("ready")];
+  const full = Object.assign(new Error("no space left"), { code: "ENOSPC" });
+  const recoverPendingMigrationReconciliation = vi.fn().mockRejectedValue(full);
+  expect(await gate({ reconciliation: { recoverPendingMigrationReconciliation } })).toBe(false);
+  expect(state.recoveryInspection?.failure).toBe("disk_full");
 });
 
 test("a merge that is not possible keeps only a damaged profile shut", async () => {

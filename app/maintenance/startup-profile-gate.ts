@@ -6,10 +6,12 @@ import { type RecoveryProtocolResult, recoveryFailureResult } from "../profile/r
 import type { RecoveryRunner } from "../profile/recovery/recovery-runner.ts";
 import { resolvedPathsEqual } from "../profile/recovery/resolved-paths.ts";
 import type { DesktopStartupMetadataInspection } from "../profile/recovery/startup-preflight.ts";
+import type { KeptRefusals } from "../profile/settings/kept-refusals.ts";
 import type { GrowthProfileInspection } from "../telemetry/reports.ts";
 import type { CredentialAdoption } from "./consolidation/credential-adoption.ts";
 import type { ConsolidationObstacle, ProfileConsolidation } from "./consolidation/profile-consolidation.ts";
 import type { ImportReconciliation } from "./import/import-reconciliation.ts";
+import { profileFailureCode } from "./profile-failure.ts";
 import { type ProfileRepairDeps, repairProfile } from "./profile-repairs.ts";
 import type { DesktopRecoveryState } from "./recovery-state.ts";
 
@@ -17,6 +19,7 @@ export interface StartupProfileGateDeps extends ProfileRepairDeps {
   readonly environment: Readonly<NodeJS.ProcessEnv>;
   readonly state: DesktopRecoveryState;
   readonly runner: Pick<RecoveryRunner, "runRecoveryCli" | "inspectDesktopProfile">;
+  readonly refusals: Pick<KeptRefusals, "areDue" | "carryOver" | "noteThoseOfConfig">;
   readonly consolidation: Pick<
     ProfileConsolidation,
     "consolidateBeforeStartup" | "defer" | "pendingCredential"
@@ -65,6 +68,9 @@ export class StartupProfileGate {
       return true;
     }
 
+    await this.#deps.refusals
+      .noteThoseOfConfig()
+      .catch((failure) => log("privacy_refusals_not_noted", { error: messageOf(failure) }));
     const obstacle = isServed ? null : await consolidation.consolidateBeforeStartup();
     const found = await runner.inspectDesktopProfile(profile);
     const isMerged = obstacle !== null || consolidation.pendingCredential !== null;
@@ -104,7 +110,7 @@ export class StartupProfileGate {
     profile: DesktopProfilePaths,
     inspection: RecoveryProtocolResult,
   ): Promise<RecoveryProtocolResult> {
-    const { log, reconciliation, runner } = this.#deps;
+    const { log, profiles, reconciliation, runner } = this.#deps;
     if (inspection.outcome === "recovery_required") return inspection;
     try {
       const isFinished = await reconciliation.recoverPendingMigrationReconciliation();
@@ -112,7 +118,7 @@ export class StartupProfileGate {
     } catch (failure) {
       log("migration_reconciliation_startup_failed", { error: messageOf(failure) });
       const code = "migration_reconciliation_failed";
-      return recoveryFailureResult(profile.home, code, startupFailureCode(failure));
+      return recoveryFailureResult(profile.home, code, profileFailureCode(failure, profiles.userDataDir));
     }
   }
 

@@ -1,4 +1,7 @@
-import { beforeEach, expect, it } from "vitest";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, it } from "vitest";
 import { MemoryHost } from "../../hosts/memory/host.ts";
 import { systemClock } from "../core/clock.ts";
 import { ExitState } from "../core/exit-state.ts";
@@ -18,6 +21,9 @@ class OpenSetUp {
   readonly host = new MemoryHost();
   pending: PendingMigrationProviderSetup | null = null;
   isGatewayRunning = false;
+  usesAccount = false;
+  isAccountBusy = false;
+  readonly config = join(mkdtempSync(join(tmpdir(), "pellowmarsh-set-up-")), "config.toml");
   whileSaving: () => unknown = () => {};
   readonly flows: OnboardingFlows;
   readonly run: Promise<unknown>;
@@ -54,13 +60,14 @@ class OpenSetUp {
       gateway: {
         gatewayStartPromise: null,
         get gatewayState() {
-          return { url: "", owned: isRunning() };
+          return { url: "", owned: isRunning(), status: "ready" };
         },
         hasCurrentGatewayProcess: isRunning,
         hasLiveGatewayProcess: isRunning,
         healthCheck: async () => false,
         pause: () => ({
           stopOwnedGatewayAndWait: async () => void did.push("stop"),
+          mustReturn: () => {},
           stayAway: () => {},
           [Symbol.dispose]: () => {},
         }),
@@ -68,6 +75,14 @@ class OpenSetUp {
       settings: { saveDesktopCredential: (payload) => saved("settings", payload) },
       imported: { saveImportedDesktopCredential: (prefill) => saved("adoption", prefill) },
       secrets: { invalidateSecretStorageBackendCache: () => {} },
+      profiles: { configPath: this.config },
+      accounts: {
+        isModelSource: async () => this.usesAccount,
+        leaveModels: async () => {
+          did.push("own provider");
+          if (this.isAccountBusy) throw new Error("ACCOUNT_CLOSING");
+        },
+      },
       pendingSetups: {
         loadPendingMigrationProviderSetup: async () => this.pending,
         readPendingMigrationProviderSetup: async () => this.pending,
@@ -96,6 +111,8 @@ beforeEach(async () => {
   await new Promise((resolve) => setImmediate(resolve));
 });
 
+afterEach(() => rmSync(dirname(setUp.config), { recursive: true }));
+
 const FORM = { provider: "anthropic", apiKey: "k", model: "m", searchProvider: "duckduckgo", locale: "fr" };
 
 it("saves once for equal requests, refuses another, and hands the credential over", async () => {
@@ -108,6 +125,15 @@ it("saves once for equal requests, refuses another, and hands the credential ove
   ]);
   expect(await run).toMatchObject({ provider: "anthropic" });
   expect(did).toEqual(["settings", "language fr", "marker gone", "milestone", "main window", "finished: ok"]);
+});
+
+it("keeps the form when the account that was chosen before stays chosen, and what the import has left", async () => {
+  const { did, flow, save } = setUp;
+  setUp.usesAccount = setUp.isAccountBusy = true;
+  await expect(save.request(flow, FORM)).rejects.toThrow("ACCOUNT_CLOSING");
+  expect([flow.state, did]).toEqual(["editing", ["settings", "own provider", "finished: threw"]]);
+  setUp.isAccountBusy = false;
+  expect(await save.request(flow, FORM)).toEqual({ ok: true });
 });
 
 it("lets a save outlive its window, and opens the next one only then", async () => {
@@ -159,7 +185,7 @@ const IMPORTED = {
   committedTransactionId: "id",
 } as const;
 
-it.each<[string, Partial<PendingMigrationProviderSetup>, DesktopSettingsPayload, string]>([
+it.each<[string, Partial<PendingMigrationProviderSetup>, DesktopSettingsPayload, string, string?]>([
   ["the imported provider with its key", {}, {}, "adoption"],
   ["another provider, whose key must not go to the imported one", {}, { provider: "anthropic" }, "settings"],
   ["a local provider", {}, { provider: "ollama", apiKey: "" }, "settings"],
@@ -178,8 +204,11 @@ it.each<[string, Partial<PendingMigrationProviderSetup>, DesktopSettingsPayload,
     "adoption",
   ],
   ["an import that is not finished", { phase: "applying" }, {}, "settings"],
-])("after an import, %s", async (_what, pending, form, way) => {
+  ["a file that names another provider by now", {}, {}, "settings", "[llm]\nprovider = 'gemini'"],
+  ["a file that a repair has emptied", {}, {}, "settings", ""],
+])("after an import, %s", async (_what, pending, form, way, config) => {
   setUp.pending = { ...IMPORTED, ...pending };
+  writeFileSync(setUp.config, config ?? `[llm]\nprovider = "${setUp.pending.provider.toLowerCase()}"`);
   const { did, flow, save } = setUp;
   const payload = { ...FORM, provider: "openai", model: "gpt-own", ...form };
   expect(await save.request(flow, payload)).toEqual({ ok: true });

@@ -1,11 +1,16 @@
+import type { DesktopAccounts } from "../account/desktop-accounts.ts";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { ExitState } from "../core/exit-state.ts";
 import type { DesktopLocale } from "../core/locale.ts";
+import type { DesktopProfiles } from "../core/profile-paths.ts";
 import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
 import { PROVIDER_BY_ID } from "../profile/catalogs/provider-catalog.ts";
 import { searchProviderDefaults } from "../profile/catalogs/search-provider-catalog.ts";
+import { readTomlTable } from "../profile/config-toml/toml-scanner.ts";
+import { tomlTextOf } from "../profile/config-toml/toml-text.ts";
 import type { DesktopCredential } from "../profile/credential/desktop-credential.ts";
+import { readOptionalDesktopText } from "../profile/read-optional-text.ts";
 import type { ImportedCredentialSave } from "../profile/settings/imported-credential.ts";
 import type { SettingsGateway, SettingsPause } from "../profile/settings/settings-gateway.ts";
 import type { DesktopSettingsPayload } from "../profile/settings/settings-payload.ts";
@@ -22,12 +27,14 @@ export interface OnboardingSaveDeps {
   readonly log: DesktopLog;
   readonly exit: ExitState;
   readonly locale: Pick<DesktopLocale, "applyChoice">;
+  readonly profiles: Pick<DesktopProfiles, "configPath">;
   readonly writers: DesktopWriterAdmission;
   readonly gateway: SettingsGateway;
   readonly settings: Pick<SettingsSave, "saveDesktopCredential">;
   readonly imported: Pick<ImportedCredentialSave, "saveImportedDesktopCredential">;
   readonly secrets: { invalidateSecretStorageBackendCache(): void };
   readonly pendingSetups: PendingSetups;
+  readonly accounts: Pick<DesktopAccounts, "isModelSource" | "leaveModels">;
   readonly telemetry: { recordOnboardingCompleted(): void };
   /** Looks at the profile anew. True when the boot page has taken the main window, because only the user can help. */
   refreshPrimaryRecovery(): Promise<boolean>;
@@ -75,7 +82,10 @@ export class OnboardingSave {
       // Without a gateway, this may be the save that a first start waits for: there is nothing to stop or bring back.
       const isOurs = gateway.hasCurrentGatewayProcess() && gateway.gatewayState.owned;
       if (isOurs) await pause.stopOwnedGatewayAndWait();
-      return telemetry.recordReturned(await this.#save(flow, payload, isOurs ? pause : null, telemetry));
+      const result = await this.#save(flow, payload, isOurs ? pause : null, telemetry);
+      // It may have failed for what has just been put right.
+      if (result.ok && gateway.gatewayState.status === "error") pause.mustReturn();
+      return telemetry.recordReturned(result);
     } catch (error) {
       this.#returnToForm(flow);
       throw error;
@@ -90,7 +100,7 @@ export class OnboardingSave {
     pause: SettingsPause | null,
     telemetry: OnboardingSaveTelemetry,
   ): Promise<OnboardingSaveResult> {
-    const { flows, locale, pendingSetups, writers } = this.#deps;
+    const { accounts, flows, locale, pendingSetups, writers } = this.#deps;
     const needsRecovery = await telemetry.stage("primary_recovery_inspect", () =>
       this.#deps.refreshPrimaryRecovery(),
     );
@@ -107,9 +117,13 @@ export class OnboardingSave {
       const pending = await telemetry.stage("pending_setup_read", () =>
         pendingSetups.readPendingMigrationProviderSetup(),
       );
+      // Asked first: an account that closes for a quit can't say so any more, and most have none to leave.
+      const usesAccount = await accounts.isModelSource();
       credential = await telemetry.stage("settings_persist", () => this.#persist(payload, pending, pause));
       telemetry.markSettingsPersistedConfirmed();
       await telemetry.stage("local_finalize", async () => {
+        // When it fails, the next try finds everything else as it was.
+        if (usesAccount) await accounts.leaveModels();
         locale.applyChoice(payload.locale);
         await pendingSetups.clearPendingMigrationProviderSetup();
       });
@@ -128,7 +142,7 @@ export class OnboardingSave {
   ): Promise<DesktopCredential> {
     // The user may have unlocked the keychain while the window was open.
     this.#deps.secrets.invalidateSecretStorageBackendCache();
-    if (pending && keepsImportedSettings(payload, pending)) {
+    if (pending && keepsImportedSettings(payload, pending) && (await this.#isConfigured(pending))) {
       return this.#deps.imported.saveImportedDesktopCredential(pending, pending.committedTransactionId, {
         apiKeyOverride: payload.apiKey ?? "",
         writerReserved: true,
@@ -136,6 +150,13 @@ export class OnboardingSave {
       });
     }
     return this.#deps.settings.saveDesktopCredential(payload, { completingOnboarding: true, pause });
+  }
+
+  /** Other settings may have been saved since the import, or a repair has emptied the file: an adoption would leave it so. */
+  async #isConfigured({ provider }: PendingMigrationProviderSetup): Promise<boolean> {
+    const config = await readOptionalDesktopText(this.#deps.profiles.configPath);
+    const configured = config === null ? "" : tomlTextOf(readTomlTable(config, "llm")?.provider);
+    return configured.trim().toLowerCase() === provider.trim().toLowerCase();
   }
 
   /** Nothing may happen between these tests and the end of the flow, so there is no wait in here. */

@@ -67,7 +67,7 @@ export interface OnboardingRooms
     OnboardingSaveDeps,
     "gateway" | "imported" | "pendingSetups" | "refreshPrimaryRecovery" | "settings" | "telemetry"
   > {
-  readonly accounts: Pick<DesktopAccounts, "desktopAccount">;
+  readonly accounts: OnboardingSaveDeps["accounts"] & Pick<DesktopAccounts, "useModels">;
   readonly onboarding: OnboardingFlows;
   readonly runtimes: GatewayRuntimes;
   readonly secrets: OnboardingSaveDeps["secrets"];
@@ -110,7 +110,7 @@ export function createOnboarding(ground: Ground, { application }: Platform, room
     },
     completeAccountOnboarding: async (call, language) => {
       // When the account cannot be used, the page stays as it is.
-      await accounts.desktopAccount().account.selectSource("account");
+      await accounts.useModels();
       if (call.isStillTrusted()) {
         keepLanguage(language);
         onboarding.declineActiveFlow();

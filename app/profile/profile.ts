@@ -8,6 +8,7 @@ import type { GatewayRuntimes } from "./recovery/gateway-runtime.ts";
 import type { RecoveryState } from "./recovery/recovery-protocol.ts";
 import { RecoveryRunner } from "./recovery/recovery-runner.ts";
 import { ImportedCredentialSave } from "./settings/imported-credential.ts";
+import { KeptRefusals } from "./settings/kept-refusals.ts";
 import type { SettingsGateway } from "./settings/settings-gateway.ts";
 import type { DesktopSettingsPayload } from "./settings/settings-payload.ts";
 import { SettingsSave, type SettingsSaveDeps } from "./settings/settings-save.ts";
@@ -33,21 +34,22 @@ export function createProfile(
 ) {
   const secrets = new SecretStorage({ ...ground, encryption });
   const engine = new Engine({ ...ground, ...rooms });
-  const networkObservability = new NetworkObservability(ground);
   return {
     ...rooms,
     secrets,
-    networkObservability,
+    networkObservability: new NetworkObservability(ground),
     engine,
     runner: new RecoveryRunner({ ...ground, ...rooms, engine }),
-    credentials: new CredentialStore({ ...ground, secrets, networkObservability }),
+    credentials: new CredentialStore({ ...ground, secrets }),
   };
 }
 
 export interface SettingsRooms {
+  readonly accounts: SettingsSaveDeps["accounts"];
   readonly gateway: SettingsGateway;
   readonly onboarding: StartupConnectionDeps["onboarding"];
-  readonly pendingSetups: Pick<StartupConnectionDeps, "loadPendingMigrationProviderSetup">;
+  readonly pendingSetups: SettingsSaveDeps["pendingSetups"] &
+    Pick<StartupConnectionDeps, "loadPendingMigrationProviderSetup">;
   readonly telemetry: SettingsSaveDeps["telemetry"] & Pick<StartupConnectionDeps, "syncDesktopConsentMirror">;
   readonly documents: Pick<SettingsTransactionDeps, "restoreMainWindowToBootPage">;
 }
@@ -62,10 +64,12 @@ export function createSettings(ground: Ground, profile: Profile, rooms: Settings
   });
   const settings = new SettingsSave({ ...room, transaction });
   const imported = new ImportedCredentialSave({ ...room, transaction });
+  const unansweredSetup = new UnansweredSetupFile(ground.profiles);
+  const refusals = new KeptRefusals({ ...room, transaction, unansweredSetup });
   const startupConnection = new StartupConnection({
     ...room,
     transaction,
-    unansweredSetup: new UnansweredSetupFile(ground.profiles),
+    unansweredSetup,
     loadPendingMigrationProviderSetup: () => pendingSetups.loadPendingMigrationProviderSetup(),
     syncDesktopConsentMirror: () => telemetry.syncDesktopConsentMirror(),
   });
@@ -75,5 +79,5 @@ export function createSettings(ground: Ground, profile: Profile, rooms: Settings
     saveDesktopSettings: (_call: unknown, payload: DesktopSettingsPayload) =>
       settings.saveDesktopSettings(payload),
   };
-  return { settings, imported, transaction, startupConnection, handlers };
+  return { settings, imported, refusals, transaction, startupConnection, handlers };
 }

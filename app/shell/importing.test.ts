@@ -5,7 +5,7 @@ import { ControlDirectory } from "../../companions/common/control.ts";
 import { freeGatewayPorts } from "../../companions/gateway/testing.ts";
 import { systemClock } from "../core/clock.ts";
 import type { DesktopMigrationSummary } from "../maintenance/import/import-pages.ts";
-import { installTestResources, RunningShell, type TestResources } from "./testing.ts";
+import { installTestResources, RunningShell, type TestResources, TIMES } from "./testing.ts";
 
 let runtime: TestResources;
 let companions: ControlDirectory;
@@ -76,10 +76,28 @@ it(
 );
 
 it(
+  "keeps how an import went also while the user is asked for a model service",
+  async () => {
+    companions.setFaults([]);
+    const running = shell.ask("migrationRun", { previewId: await preview() });
+    await vi.waitFor(() => expect(shell.setUp?.isVisible).toBe(true), TIMES);
+    const told = { ok: true, migrationApplied: true, requiresProviderSetup: true };
+    expect(
+      JSON.parse(readFileSync(join(shell.userData, "migration-last-result.json"), "utf8")),
+    ).toMatchObject(told);
+    await shell.untilReady();
+    expect(await running).toMatchObject(told);
+    expect(await shell.ask("migrationPeekLastResult")).toMatchObject(told);
+  },
+  PATIENCE,
+);
+
+it(
   "lets a quit wait for an import, and tells the next start how it went",
   async () => {
     companions.setFaults([{ id: "slow", at: "migrate apply after-commit", do: "delay", ms: 500 }]);
-    const running = shell.ask("migrationRun", { previewId: await preview() });
+    shell.host.answers.askUser = () => 1;
+    const running = shell.ask("migrationRun", { previewId: await preview(), overwrite: true });
     await companions.until(({ id }) => id === "slow", 60_000);
     shell.host.application.quit();
     expect(await running).toMatchObject({

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, it, vi } from "vitest";
@@ -85,13 +85,46 @@ it("leaves an older profile's key where it is, once a reset was chosen over its 
   expect(existsSync(join(userDataDir, "desktop-credential.json"))).toBe(false);
 });
 
+it.each(["reset-current-settings", "delete-current-profile"])(
+  "%s brings no key back from an older profile whose merge was put off",
+  async (mode) => {
+    const userDataDir = mkdtempSync(join(tmpdir(), "shell-"));
+    const control = new ControlDirectory(mkdtempSync(join(tmpdir(), "control-")));
+    const older = join(userDataDir, "recovery-profiles", "11111111-2222-4333-8444-555555555555");
+    mkdirSync(older, { recursive: true });
+    writeFileSync(join(older, "desktop-credential.json"), saved({ encryptedApiKey: "a2V5" }));
+    control.setFaults([{ id: "off", at: "recovery consolidate-profiles", do: "exit", code: 1, times: 1 }]);
+    const shell = start(userDataDir, control.environment);
+    await shell.untilReady();
+    shell.host.answers.askUser = () => 1;
+    const { previewId } = (await shell.ask("inspectDesktopCleanup", { mode })) as {
+      readonly previewId: string;
+    };
+    const applied = shell.ask("applyDesktopCleanup", { previewId, acknowledged: true });
+    if (mode === "reset-current-settings") {
+      expect(await applied).toMatchObject({ ok: true });
+      shell.host.application.quit();
+    }
+    await vi.waitFor(() => expect(shell.hasEnded).toBe(true), TIMES);
+    shells.length = 0;
+
+    const next = start(userDataDir, control.environment);
+    await vi.waitFor(() => expect(next.setUp?.isVisible).toBe(true), TIMES);
+    expect(existsSync(join(userDataDir, "desktop-credential.json"))).toBe(false);
+    expect(readdirSync(join(userDataDir, "recovery-profiles"))).toEqual([]);
+  },
+);
+
 it("asks for a model service also when the reset has died halfway, and when the user quits meanwhile", async () => {
   const userDataDir = mkdtempSync(join(tmpdir(), "shell-"));
   const control = new ControlDirectory(mkdtempSync(join(tmpdir(), "control-")));
   const credential = join(userDataDir, "desktop-credential.json");
   writeFileSync(credential, saved({ encryptedApiKey: "a2V5" }));
+  // What an import has left is damaged. That costs nobody the key.
+  writeFileSync(join(userDataDir, "migration-provider-setup.json"), "{");
   const shell = start(userDataDir, control.environment);
   await shell.untilReady();
+  expect(existsSync(credential)).toBe(true);
   const at = "recovery cleanup-apply halfway";
   control.setFaults([{ id: "kill", at, do: "die", skip: 1, times: 1 }]);
   const ready = shell.nextPhase("ready");

@@ -125,6 +125,15 @@ it("tells how a start went and how the session ran, and leaves nothing behind", 
   expect(folder.names().filter((name) => !name.endsWith(".ready"))).toEqual([]);
 });
 
+it("tells of the start no more once the gateway has taken the report, however often the consent is checked", () => {
+  const reliability = start();
+  reliability.recordAppStartResult(SUCCESS);
+  expect(told()).toEqual(["app_start_result success"]);
+  for (const name of folder.names()) if (name.endsWith(".ready")) rmSync(folder.path("reliability", name));
+  reliability.synchronize(folder);
+  expect(told()).toEqual([]);
+});
+
 it("has the next start tell of a session that never ended, once", async () => {
   const killed = start();
   killed.observeAppStartStage("gateway_health");

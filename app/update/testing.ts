@@ -1,3 +1,4 @@
+import type { ChildProcess } from "node:child_process";
 import { EventEmitter } from "node:events";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
@@ -117,6 +118,8 @@ export class TestUpdates {
   /** Completes when the accounts have nothing to save any more. */
   saveAccounts = async () => {};
   gatewayStops = 0;
+  /** Gateways that live on although they were stopped. */
+  readonly livingGateways: ChildProcess[] = [];
   /** Somebody watches a gateway that takes long to start. */
   readonly lateReadiness = { isCurrent: () => true, resumeIfCurrent: () => void this.watchesResumed++ };
   watchesResumed = 0;
@@ -202,7 +205,10 @@ export class TestUpdates {
       cleanup: { confirmStoppedGatewayProcessScopes: async () => true },
       lateReadiness: { gatewayLateReadyObservation: this.lateReadiness },
       pause: () => pause,
-      stop: { allowGracefulShutdownWhileQuitting: false, liveLifecycleOwnedGatewayProcesses: () => [] },
+      stop: {
+        allowGracefulShutdownWhileQuitting: false,
+        liveLifecycleOwnedGatewayProcesses: () => this.livingGateways,
+      },
     };
   }
 

@@ -6,6 +6,7 @@ import {
   lstatSync,
   mkdirSync,
   openSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -44,6 +45,22 @@ export function isDirectory(path: string): boolean {
   } catch {
     return false;
   }
+}
+
+/**
+ * A path as the disk knows it, with one character for each byte: not every name is text. Appended names have to be the same,
+ * and `rawPath` makes it a path again.
+ */
+export function bytewisePath(path: string): string {
+  return Buffer.from(path).toString("latin1");
+}
+
+export function rawPath(bytewise: string): Buffer {
+  return Buffer.from(bytewise, "latin1");
+}
+
+export function bytewiseNamesIn(bytewiseFolder: string): string[] {
+  return readdirSync(rawPath(bytewiseFolder), { encoding: "buffer" }).map((name) => name.toString("latin1"));
 }
 
 /** Makes a directory that only its owner may enter; parents too. */

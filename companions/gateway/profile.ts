@@ -19,6 +19,8 @@ export class Profile {
   readonly credential: string;
   readonly state: string;
   readonly workspace: string;
+  /** The user's sign-in, which the shell keeps there. */
+  readonly account: string;
   readonly layoutMarker: string;
   readonly revision: string;
   /** The text of `config.toml` that the last commit left. */
@@ -31,6 +33,7 @@ export class Profile {
     this.credential = join(this.userData, "desktop-credential.json");
     this.state = join(this.home, "state");
     this.workspace = join(this.home, "workspace");
+    this.account = join(this.home, "desktop-account");
     this.layoutMarker = join(this.home, "desktop-layout-v2.json");
     this.revision = join(this.state, "recovery-revision");
     this.lastConfig = join(this.state, "config.toml.last");

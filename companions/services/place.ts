@@ -61,9 +61,12 @@ async function rememberedPort(path: string): Promise<number> {
   return port;
 }
 
-/** Below those that systems hand out by themselves, so that nobody gets them while the services don't run. */
+/**
+ * Below those that systems hand out by themselves, so that nobody gets them while the services don't run; above 10080, the
+ * last one that browsers refuse to open.
+ */
 async function freePorts(): Promise<number> {
-  const first = 10_000 + PORTS * randomInt(2_000);
+  const first = 10_100 + PORTS * randomInt(2_000);
   const probes = Array.from({ length: PORTS }, (_, index) => {
     const probe = createServer().listen({ port: first + index, host: "127.0.0.1", exclusive: true });
     return once(probe, "listening").then(() => probe);

@@ -10,6 +10,9 @@ import { build } from "esbuild";
 import { afterAll, beforeAll, describe, test } from "vitest";
 import { electronScenarios } from "./electron-scenarios.ts";
 
+/** After that, what has been told until then counts. */
+const READING_MS = 5 * 60_000;
+
 const binary = installedBinary();
 
 describe.skipIf(!binary)("electron", () => {
@@ -25,19 +28,25 @@ describe.skipIf(!binary)("electron", () => {
     const flags = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
     const child = spawn(binary ?? "", [...flags, folder], {
       env: { ...process.env, CONTRACT_USER_DATA: join(folder, "user-data") },
-      stdio: ["ignore", "pipe", "inherit"],
+      stdio: ["ignore", "pipe", "pipe"],
     });
     program = child;
-    for await (const line of createInterface(child.stdout)) {
+    child.stderr.pipe(process.stderr);
+    // The output's end may never come: whatever the program has started can outlive it, and keep it open.
+    const signal = AbortSignal.timeout(READING_MS);
+    for await (const line of createInterface({ input: child.stdout, signal })) {
       if (!line.startsWith('{"name"')) continue;
       const { name, failure } = JSON.parse(line);
-      if (failure === undefined) end = `The program ended during "${name}".`;
+      if (failure === undefined) end = `The program came no further than "${name}".`;
       else failures.set(name, failure);
+      if (failures.size === electronScenarios.length) break;
     }
-  }, 120_000);
+  }, READING_MS + 60_000);
 
   afterAll(async () => {
     program?.kill("SIGKILL");
+    program?.stdout?.destroy();
+    program?.stderr?.destroy();
     await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   });
 

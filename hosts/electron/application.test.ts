@@ -1,4 +1,5 @@
 import type { EventEmitter } from "node:events";
+import { readFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { ElectronApplication } from "./application.ts";
 import { electronDialogs } from "./desktop.ts";
@@ -33,4 +34,13 @@ test("on Linux an error box waits until there are windows", async () => {
   await closed;
   expect(engine.boxes).toEqual(["Early"]);
   vi.unstubAllGlobals();
+});
+
+test("a package takes along what the bundle leaves out, in the versions that are tried here", () => {
+  const dependenciesOf = (manifest: string) => JSON.parse(readFileSync(manifest, "utf8")).dependencies;
+  const { "electron-updater": updater, "playwright-core": automation } = dependenciesOf("package.json");
+  expect(dependenciesOf("app/package.json")).toEqual({
+    "electron-updater": updater,
+    "playwright-core": automation,
+  });
 });

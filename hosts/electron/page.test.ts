@@ -26,6 +26,7 @@ class Contents extends EventEmitter {
   });
   readonly mainFrame = { frameTreeNodeId: 7 };
   readonly reload = vi.fn();
+  readonly capturePage = vi.fn();
   isBusy = false;
   zoom = 1;
   getZoomFactor = () => this.zoom;
@@ -36,6 +37,7 @@ class Contents extends EventEmitter {
   isLoading = () => this.isBusy;
   getURL = () => "pellowmarsh-app://desktop/";
   setWindowOpenHandler() {}
+  setBackgroundThrottling() {}
   start(url: string) {
     this.isBusy = true;
     this.emit("did-start-loading");
@@ -165,4 +167,15 @@ test("looks into a page that still loads, over its DevTools channel", async () =
     expect.objectContaining({ contextId: 7 }),
     undefined,
   );
+});
+
+test("a hidden page that may sleep again is sent there by a picture, which nobody encodes", async () => {
+  const toPNG = vi.fn(() => Buffer.of());
+  contents.capturePage.mockResolvedValue({ toPNG, getSize: () => ({ width: 1, height: 1 }) });
+  page.throttlesInBackground = false;
+  expect(contents.capturePage).not.toHaveBeenCalled();
+  page.throttlesInBackground = true;
+  await new Promise(setImmediate);
+  expect(contents.capturePage.mock.calls).toEqual([[undefined, { stayHidden: true }]]);
+  expect(toPNG).not.toHaveBeenCalled();
 });

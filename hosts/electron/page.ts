@@ -128,8 +128,10 @@ export class ElectronPage extends PageSignals implements Page {
   set throttlesInBackground(throttles: boolean) {
     this.#live?.setBackgroundThrottling(throttles);
     const isShown = this.owner?.views.every(({ isVisible, page }) => page !== this || isVisible);
-    // The engine lets a hidden page go on painting until somebody has taken a picture of it.
-    if (throttles && !isShown) this.capture().catch(() => {});
+    if (!throttles || isShown) return;
+    // The engine lets a hidden page go on painting until somebody has taken a picture of it. Nobody looks at this one, and
+    // making a file of it would take long.
+    this.#live?.capturePage(undefined, { stayHidden: true }).catch(() => {});
   }
 
   async load(url: string, request?: PopupRequest): Promise<void> {

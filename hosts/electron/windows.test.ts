@@ -1,11 +1,29 @@
 import { EventEmitter } from "node:events";
-import type { BrowserWindow } from "electron";
+import type { BrowserWindow, BrowserWindowConstructorOptions } from "electron";
 import { afterEach, expect, test, vi } from "vitest";
+import type { Bounds } from "../../app/platform/events.ts";
 import type { ElectronPage } from "./page.ts";
+import type { Pages } from "./pages.ts";
 import type { ElectronView } from "./views.ts";
-import { ElectronWindow } from "./windows.ts";
+import { ElectronWindow, ElectronWindows } from "./windows.ts";
 
-vi.mock("electron", () => ({}));
+const LAPTOP = { workArea: { x: 0, y: 0, width: 1280, height: 670 } };
+const SECOND = { workArea: { x: 1280, y: 25, width: 1600, height: 900 } };
+
+vi.mock("electron", async () => {
+  const { EventEmitter } = await import("node:events");
+  class BrowserWindow extends EventEmitter {
+    readonly options: BrowserWindowConstructorOptions;
+    constructor(options: BrowserWindowConstructorOptions) {
+      super();
+      this.options = options;
+    }
+    isDestroyed = () => false;
+    getBounds = () => this.options;
+  }
+  const getDisplayMatching = ({ x }: Bounds) => (x < SECOND.workArea.x ? LAPTOP : SECOND);
+  return { BrowserWindow, screen: { getPrimaryDisplay: () => LAPTOP, getDisplayMatching } };
+});
 afterEach(() => vi.unstubAllGlobals());
 
 test.each([
@@ -52,4 +70,20 @@ test("a view that had the keyboard gets it back when the user returns from anoth
   expect(focus).toHaveBeenCalledTimes(1);
   leaveAndReturn();
   expect(focus).toHaveBeenCalledTimes(1);
+});
+
+test("a window opens whole on its parent's display, and never wants more room than there is", () => {
+  const pages = { recipe: () => ({}), make: () => ({}) } as unknown as Pages;
+  const windows = new ElectronWindows(pages);
+  const page = { devTools: false, dialogs: "off", spellCheck: false } as const;
+  const setUp = { size: { width: 1040, height: 820 }, minimumSize: { width: 900, height: 720 }, page };
+  const { native } = windows.createWindow(setUp);
+  expect(native).toMatchObject({ options: { x: 120, y: 0, width: 1040, height: 670, minHeight: 670 } });
+
+  const parent = windows.createWindow({ ...setUp, size: { width: 1000, height: 600 } });
+  parent.native.getBounds = () => ({ x: 2300, y: 500, width: 1000, height: 600 });
+  const child = windows.createWindow({ ...setUp, parent });
+  expect(child.native).toMatchObject({
+    options: { x: 1840, y: 105, width: 1040, height: 820, minWidth: 900, minHeight: 720 },
+  });
 });

@@ -1,4 +1,5 @@
-import { BrowserWindow, type BrowserWindowConstructorOptions } from "electron";
+import { BrowserWindow, type BrowserWindowConstructorOptions, screen } from "electron";
+import { placeOverParent } from "../../app/core/place-over-parent.ts";
 import type { Bounds, Size } from "../../app/platform/events.ts";
 import type { AppWindow, WindowOptions, Windows } from "../../app/platform/windows.ts";
 import { refused } from "../common/asking.ts";
@@ -212,13 +213,18 @@ export class ElectronWindows implements Windows {
 
 function look(options: WindowOptions): BrowserWindowConstructorOptions {
   const parent = nativeWindow(options.parent);
+  const around = parent?.getBounds();
+  const { workArea } = around ? screen.getDisplayMatching(around) : screen.getPrimaryDisplay();
+  const width = (wanted = 0) => Math.min(wanted, workArea.width);
+  const height = (wanted = 0) => Math.min(wanted, workArea.height);
+  const size = { width: width(options.size.width), height: height(options.size.height) };
   return {
     show: false,
-    width: options.size.width,
-    height: options.size.height,
+    // The engine would open it beyond the edges of a small screen, with its lower buttons out of reach.
+    ...placeOverParent(around ?? workArea, size, workArea),
     useContentSize: options.sizesContent ?? false,
-    minWidth: options.minimumSize?.width ?? 0,
-    minHeight: options.minimumSize?.height ?? 0,
+    minWidth: width(options.minimumSize?.width),
+    minHeight: height(options.minimumSize?.height),
     ...(options.title && { title: options.title }),
     ...(options.icon && { icon: options.icon }),
     ...(options.background && { backgroundColor: options.background }),

@@ -83,6 +83,9 @@ export const de: Readonly<Partial<Record<MessageKey, string>>> = {
   "cleanup.deleteAllTitle": "Alle Benutzerdaten von Pellowmarsh löschen?",
   "cleanup.deleteAllMessage":
     "Pellowmarsh wird zuerst beendet. Das Löschen beginnt erst, wenn die App und die lokale Laufzeitumgebung vollständig beendet sind.",
+  "cleanup.unfinishedTitle": "Es wurde nicht alles gelöscht",
+  "cleanup.unfinishedMessage":
+    "Pellowmarsh konnte nicht alle Ihre Daten löschen. Der Rest ist noch auf diesem Computer. Um ihn zu entfernen, löschen Sie noch einmal alle Daten.",
   "migration.overwriteTitle": "In Konflikt stehende Desktop-Daten ersetzen?",
   "migration.overwriteMessage": "Die ausgewählte Installation ersetzt die aktuellen Desktop-Daten.",
   "migration.overwriteDetail":

@@ -93,6 +93,9 @@ export const en = {
   "cleanup.deleteAllTitle": "Delete all Pellowmarsh user data?",
   "cleanup.deleteAllMessage":
     "Pellowmarsh will close first. The deletion starts only after the app and local runtime have fully exited.",
+  "cleanup.unfinishedTitle": "Not everything was deleted",
+  "cleanup.unfinishedMessage":
+    "Pellowmarsh could not delete all of your data. What is left is still on this computer. To remove it, delete all data again.",
   "migration.overwriteTitle": "Replace conflicting desktop data?",
   "migration.overwriteMessage": "The selected installation will replace the current Desktop data.",
   "migration.overwriteDetail":

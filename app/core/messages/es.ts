@@ -82,6 +82,9 @@ export const es: Readonly<Partial<Record<MessageKey, string>>> = {
   "cleanup.deleteAllTitle": "¿Eliminar todos los datos de usuario de Pellowmarsh?",
   "cleanup.deleteAllMessage":
     "Pellowmarsh se cerrará primero. La eliminación comienza solo cuando la aplicación y el entorno local hayan terminado por completo.",
+  "cleanup.unfinishedTitle": "No se eliminó todo",
+  "cleanup.unfinishedMessage":
+    "Pellowmarsh no pudo eliminar todos sus datos. Lo que queda sigue en este equipo. Para quitarlo, vuelva a eliminar todos los datos.",
   "migration.overwriteTitle": "¿Reemplazar los datos de escritorio en conflicto?",
   "migration.overwriteMessage": "La instalación seleccionada reemplazará los datos de escritorio actuales.",
   "migration.overwriteDetail":

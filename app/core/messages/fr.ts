@@ -82,6 +82,9 @@ export const fr: Readonly<Partial<Record<MessageKey, string>>> = {
   "cleanup.deleteAllTitle": "Supprimer toutes les données utilisateur de Pellowmarsh ?",
   "cleanup.deleteAllMessage":
     "Pellowmarsh se fermera d’abord. La suppression ne commence qu’une fois l’application et l’environnement local entièrement arrêtés.",
+  "cleanup.unfinishedTitle": "Tout n’a pas été supprimé",
+  "cleanup.unfinishedMessage":
+    "Pellowmarsh n’a pas pu supprimer toutes vos données. Le reste se trouve encore sur cet ordinateur. Pour l’effacer, supprimez de nouveau toutes les données.",
   "migration.overwriteTitle": "Remplacer les données en conflit de l’application ?",
   "migration.overwriteMessage":
     "L’installation sélectionnée remplacera les données actuelles de l’application.",

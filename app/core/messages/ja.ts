@@ -78,6 +78,9 @@ export const ja: Readonly<Partial<Record<MessageKey, string>>> = {
   "cleanup.deleteAllTitle": "Pellowmarsh のすべてのユーザーデータを削除しますか？",
   "cleanup.deleteAllMessage":
     "最初に Pellowmarsh を終了します。アプリとローカルランタイムが完全に終了してから削除を開始します。",
+  "cleanup.unfinishedTitle": "削除されていないデータがあります",
+  "cleanup.unfinishedMessage":
+    "Pellowmarsh はすべてのデータを削除できませんでした。残りのデータはまだこのコンピューターにあります。取り除くには、もう一度すべてのデータを削除してください。",
   "migration.overwriteTitle": "競合するデスクトップデータを置き換えますか？",
   "migration.overwriteMessage":
     "現在のデスクトップデータは、選択したインストールのデータに置き換えられます。",

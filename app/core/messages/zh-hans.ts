@@ -81,6 +81,9 @@ export const zhHans: Readonly<Record<MessageKey, string>> = {
   "cleanup.deleteAllConfirm": "删除所有数据",
   "cleanup.deleteAllTitle": "删除所有 Pellowmarsh 用户数据？",
   "cleanup.deleteAllMessage": "Pellowmarsh 会先关闭。只有在应用和本地运行时完全退出后才会开始删除。",
+  "cleanup.unfinishedTitle": "有数据未被删除",
+  "cleanup.unfinishedMessage":
+    "Pellowmarsh 未能删除您的所有数据，剩余数据仍在此电脑上。如需移除，请再次删除所有数据。",
   "migration.overwriteTitle": "替换冲突的桌面数据？",
   "migration.overwriteMessage": "所选安装将替换当前的桌面数据。",
   "migration.overwriteDetail": "会保留一份带时间戳的完整备份。继续之前请确认下面的来源。",

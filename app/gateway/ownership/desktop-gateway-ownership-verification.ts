@@ -1,5 +1,6 @@
 import { resolve } from "node:path";
 import { type Clock, sleep, systemClock } from "../../core/clock.ts";
+import { isProcessAlive } from "../../core/process-alive.ts";
 import {
   type DesktopGatewayOwnershipDiagnostic,
   type DesktopGatewayOwnershipLoadResult,
@@ -44,15 +45,6 @@ interface RecordBudget {
 interface Recovery {
   readonly recordKey: string;
   readonly completion: Promise<void>;
-}
-
-function processMayStillBeAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code !== "ESRCH";
-  }
 }
 
 function directoryKey(ownershipDir: string): string {
@@ -162,8 +154,7 @@ export class DesktopGatewayOwnershipVerificationCoordinator {
     const found = await this.#load(ownershipDir);
     if (!found.record) return `record_${found.status}`;
     if (keyOf(ownershipDir, found.record) !== keyOf(ownershipDir, record)) return "record_replaced";
-    if (!(this.#options.processMayStillBeAlive ?? processMayStillBeAlive)(record.pid))
-      return "process_exited";
+    if (!(this.#options.processMayStillBeAlive ?? isProcessAlive)(record.pid)) return "process_exited";
     if (probesStartIdentity) {
       const live = await (this.#options.processStartIdentity ?? desktopProcessStartIdentity)(record.pid);
       if (desktopGatewayStartIdentityConflict(record.start_identity, live)) return "pid_recycled";

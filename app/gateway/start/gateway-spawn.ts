@@ -79,6 +79,8 @@ export interface GatewaySpawnDeps {
   waitForAbandonedSave(): Promise<void>;
   startBrowserServer(): Promise<Readonly<ChildEnvironment>>;
   startModelProxy(): Promise<Readonly<ChildEnvironment>>;
+  /** Whether the agent works with the models of the maker's account. */
+  isAccountModelSource(): Promise<boolean>;
   desktopControlUiBasePath(configText: string | null, environment: Readonly<NodeJS.ProcessEnv>): string;
 }
 
@@ -130,7 +132,7 @@ export class GatewaySpawn {
     assertCurrent(authority, "Desktop startup was superseded during profile setup.");
     const credential = saved ?? (await this.#onboardFreshProfile(authority));
     onboarding.forceOnboardingOnNextStartup = false;
-    const keys = credential && this.#decryptKeys(credential);
+    const keys = credential && (await this.#decryptKeys(credential));
     return this.#publishWhenReady(authority, await this.#launch(authority, keys));
   }
 
@@ -179,13 +181,30 @@ export class GatewaySpawn {
     return credential;
   }
 
-  #decryptKeys(credential: DesktopCredential): GatewayConnectionKeys {
+  async #decryptKeys(credential: DesktopCredential): Promise<GatewayConnectionKeys> {
     const { secrets } = this.#deps;
-    const apiKey = secrets.decryptApiKey(credential);
-    if (!apiKey && providerDefaults(credential.provider).requiresApiKey) {
-      throw new Error("Saved desktop API key could not be read.");
+    try {
+      const apiKey = secrets.decryptApiKey(credential);
+      if (!apiKey && providerDefaults(credential.provider).requiresApiKey) {
+        throw new Error("Saved desktop API key could not be read.");
+      }
+      return { credential, apiKey, searchApiKey: secrets.decryptSearchApiKey(credential) };
+    } catch (error) {
+      if (!(await this.#deps.isAccountModelSource())) throw error;
     }
-    return { credential, apiKey, searchApiKey: secrets.decryptSearchApiKey(credential) };
+    // The account's models need none of them: what can't be read counts as empty, and stays as it is stored.
+    const read = (decrypt: () => string): string => {
+      try {
+        return decrypt();
+      } catch {
+        return "";
+      }
+    };
+    return {
+      credential,
+      apiKey: read(() => secrets.decryptApiKey(credential)),
+      searchApiKey: read(() => secrets.decryptSearchApiKey(credential)),
+    };
   }
 
   async #launch(

@@ -4,6 +4,7 @@ import type { AppWindow } from "../../platform/windows.ts";
 import type { Profile } from "../../profile/profile.ts";
 import { UnansweredSetupFile } from "../../profile/settings/unanswered-setup.ts";
 import type { CredentialAdoption } from "../consolidation/credential-adoption.ts";
+import { LastImportResult } from "../import/last-result.ts";
 import { CleanupInspection } from "./cleanup-inspection.ts";
 import { DesktopCleanupPreviewStore } from "./cleanup-preview-store.ts";
 import { confirmDesktopCleanup } from "./cleanup-question.ts";
@@ -19,6 +20,7 @@ export interface CleanupRooms {
   readonly documents: { restoreMainWindowToBootPage(): Promise<void> };
   readonly onboarding: Pick<DesktopCleanupDeps, "dismissActiveFlow"> & SettingsResetDeps["onboarding"];
   readonly pendingSetups: SettingsResetDeps["pendingSetups"];
+  readonly refusals: SettingsResetDeps["refusals"];
   readonly recovery: DesktopCleanupDeps["state"];
   readonly adoption: Pick<CredentialAdoption, "acknowledgePendingCredential">;
   readonly surfaces: { readonly hasBrowserTabs: boolean };
@@ -50,7 +52,12 @@ export function createCleanup(
   return new DesktopCleanup({
     ...room,
     reset,
-    deletion: new DataDeletion(room),
+    deletion: new DataDeletion({
+      ...room,
+      lastImport: new LastImportResult(ground),
+      // Whoever begins anew is asked, and what they refuse to share stays refused.
+      inspection: { delete: (report) => reset.apply(report) },
+    }),
     acknowledgePendingCredential: () => rooms.adoption.acknowledgePendingCredential(),
     confirmDesktopCleanup: (report) =>
       confirmDesktopCleanup(report, dialogs, windows.currentMainWindow(), ground.text),

@@ -1,8 +1,11 @@
 import { existsSync, mkdirSync } from "node:fs";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { installTestRuntime, isProcessAlive, TestProfile } from "../../../companions/gateway/testing.ts";
+import { Departure } from "../../core/departure.ts";
+import { ExitState } from "../../core/exit-state.ts";
 import { primaryProfilePaths } from "../../core/profile-paths.ts";
 import type { DesktopCleanupReport } from "./cleanup-pages.ts";
+import { DataDeletion } from "./data-deletion.ts";
 import { DeleteAllHelper } from "./delete-all-helper.ts";
 
 let runtime: Awaited<ReturnType<typeof installTestRuntime>>;
@@ -11,7 +14,7 @@ beforeAll(async () => {
 });
 afterAll(() => runtime.remove());
 
-test("a helper that is not wanted any more is killed, and deletes nothing", async () => {
+test("a helper is killed when the application can't leave, and deletes nothing", async () => {
   const profile = new TestProfile(runtime.launcher);
   mkdirSync(profile.control.path, { recursive: true });
   const runtimes = {
@@ -33,15 +36,26 @@ test("a helper that is not wanted any more is killed, and deletes nothing", asyn
     revision: 0,
     scope_fingerprint: "0".repeat(64),
   };
+  let pid = 0;
   const deps = {
-    application: { platform: process.platform },
+    application: {
+      platform: process.platform,
+      exitAfterEngine: async () => {
+        ({ pid } = await profile.control.until(({ event }) => event === "fault"));
+        throw new Error("The application can't leave.");
+      },
+    },
     profiles: { active: primaryProfilePaths(profile.userData), userDataDir: profile.userData },
     runtimes,
+    departure: new Departure({ userDataDir: profile.userData }),
+    exit: new ExitState(),
+    holdLog: () => ({ [Symbol.dispose]: () => {} }),
+    leaving: { leave: () => {} },
+    telemetry: { abandonSession: () => {} },
   };
   profile.control.setFaults([{ id: "note", at: "recovery cleanup-apply", do: "delay", ms: 1 }]);
-  const helper = await DeleteAllHelper.start(deps, report, report.scope_fingerprint);
-  const { pid } = await profile.control.until(({ event }) => event === "fault");
-  await helper.kill();
+  const deletion = new DataDeletion(deps as never);
+  await expect(deletion.deleteEverything(report, report.scope_fingerprint)).rejects.toThrow("can't leave");
   await expect.poll(() => isProcessAlive(pid)).toBe(false);
   expect(existsSync(profile.config)).toBe(true);
   await profile.remove();

@@ -75,6 +75,10 @@ export class DeleteAllHelper {
     return helper;
   }
 
+  get pid(): number | undefined {
+    return this.#child.pid;
+  }
+
   async kill(): Promise<void> {
     const { pid } = this.#child;
     const fallback = () => void this.#child.kill("SIGKILL");

@@ -6,6 +6,7 @@ import type { GatewaySupervision } from "../../gateway/gateway-supervision.ts";
 import type { SecretStorage } from "../../profile/credential/secret-storage.ts";
 import { pathExists } from "../../profile/recovery/path-checks.ts";
 import type { RecoveryRunner } from "../../profile/recovery/recovery-runner.ts";
+import { setWaitingCredentialsAside } from "../consolidation/waiting-credentials.ts";
 import { ProfileHold, type ProfileHoldDeps } from "../profile-hold.ts";
 import type { DesktopRecoveryState } from "../recovery-state.ts";
 import type { CleanupInspection } from "./cleanup-inspection.ts";
@@ -155,6 +156,7 @@ export class DesktopCleanup {
       await this.#deps.acknowledgePendingCredential();
       const result = await (isReset ? reset.apply(report) : deletion.deleteProfile(report));
       if (result.outcome === "complete") {
+        setWaitingCredentialsAside(userDataDir);
         await reset.beginAnew(hold.gateway);
         return { ok: true, report: result };
       }

@@ -2,31 +2,42 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { KeptRefusals } from "../../profile/settings/kept-refusals.ts";
 import type { UnansweredSetup } from "../../profile/settings/unanswered-setup.ts";
 import { UnansweredSetupFile } from "../../profile/settings/unanswered-setup.ts";
 import type { DesktopCleanupReport } from "./cleanup-pages.ts";
 import { SettingsReset } from "./settings-reset.ts";
 
-const CONFIG =
-  "[privacy]\ndisable_network_observability = true\nproduct_analytics_enabled = false\nreliability_diagnostics_enabled = true\n";
+const CONFIG = `workspace_dir = "~/my agent"
+[privacy]
+disable_network_observability = true
+product_analytics_enabled = false
+reliability_diagnostics_enabled = true
+[x]
+state_dir = "no"
+`;
+const refusals = ["network_reporting", "growth"];
 
 test.each([
-  ["complete", { refusals: ["network_reporting", "growth"] }],
-  ["partial", { refusals: ["network_reporting", "growth"] }],
-  ["blocked", null],
-] as const)("a %s reset leaves %j to be answered", async (outcome, left) => {
+  ["reset-current-settings", "complete", CONFIG],
+  ["reset-current-settings", "partial", `${CONFIG}damaged = `],
+  ["reset-current-settings", "blocked", CONFIG],
+  // The agent's folder goes with the profile.
+  ["delete-current-profile", "complete", CONFIG],
+] as const)("after a %s that ends %s, the next start asks again", async (mode, outcome, config) => {
   const userDataDir = mkdtempSync(join(tmpdir(), "reset-"));
-  const configPath = join(userDataDir, "config.toml");
-  writeFileSync(configPath, CONFIG);
-  const unansweredSetup = new UnansweredSetupFile({ userDataDir });
+  const profiles = { userDataDir, configPath: join(userDataDir, "config.toml") };
+  writeFileSync(profiles.configPath, config);
+  const unansweredSetup = new UnansweredSetupFile(profiles);
+  const credentials = {
+    loadDesktopCredential: async () => {
+      throw new Error("damaged");
+    },
+  };
   let before: UnansweredSetup | null = null;
   const reset = new SettingsReset({
-    profiles: { configPath },
-    credentials: {
-      loadDesktopCredential: async () => {
-        throw new Error("damaged");
-      },
-    },
+    profiles,
+    refusals: new KeptRefusals({ profiles, credentials, unansweredSetup } as never),
     unansweredSetup,
     pendingSetups: { forget: () => {} },
     inspection: {
@@ -37,8 +48,9 @@ test.each([
       },
     },
   } as never);
-  await reset.apply({ outcome: "ready" } as DesktopCleanupReport);
-  expect(before).toEqual({ refusals: ["network_reporting", "growth"] });
-  expect(await unansweredSetup.read()).toEqual(left);
+  await reset.apply({ mode, outcome: "ready" } as DesktopCleanupReport);
+  const folders = mode === "reset-current-settings" ? { workspace_dir: "~/my agent" } : {};
+  expect(before).toEqual({ refusals, ...folders });
+  expect(await unansweredSetup.read()).toEqual(outcome === "blocked" ? null : before);
   rmSync(userDataDir, { recursive: true });
 });

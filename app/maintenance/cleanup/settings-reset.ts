@@ -1,14 +1,14 @@
+import { readFile } from "node:fs/promises";
 import type { BootStatus } from "../../core/boot-status.ts";
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
 import type { GatewayPause } from "../../gateway/start/gateway-return.ts";
 import {
-  PRIVACY_REFUSALS,
-  type PrivacyRefusal,
-  recordedRefusals,
-} from "../../profile/config-toml/privacy-refusals.ts";
-import type { CredentialStore } from "../../profile/credential/credential-store.ts";
+  type ChosenFolders,
+  chosenFolders,
+  chosenFoldersIn,
+} from "../../profile/config-toml/chosen-folders.ts";
 import type { SecretStorage } from "../../profile/credential/secret-storage.ts";
-import { readOptionalDesktopText } from "../../profile/read-optional-text.ts";
+import type { KeptRefusals } from "../../profile/settings/kept-refusals.ts";
 import type { UnansweredSetup, UnansweredSetupFile } from "../../profile/settings/unanswered-setup.ts";
 import type { DesktopRecoveryState } from "../recovery-state.ts";
 import type { CleanupInspection } from "./cleanup-inspection.ts";
@@ -16,8 +16,8 @@ import type { DesktopCleanupReport } from "./cleanup-pages.ts";
 
 export interface SettingsResetDeps {
   readonly profiles: Pick<DesktopProfiles, "configPath">;
-  readonly credentials: Pick<CredentialStore, "loadDesktopCredential">;
   readonly secrets: Pick<SecretStorage, "decryptedSecretCache">;
+  readonly refusals: Pick<KeptRefusals, "current">;
   readonly unansweredSetup: UnansweredSetupFile;
   readonly inspection: Pick<CleanupInspection, "delete">;
   readonly state: DesktopRecoveryState;
@@ -28,7 +28,10 @@ export interface SettingsResetDeps {
   showBootPage(options: { readonly isNeeded: boolean }): Promise<void>;
 }
 
-/** Takes the settings away and asks for new ones, also when the application is killed in between. */
+/**
+ * Takes the settings away, alone or with their profile, and asks for new ones, also when the application is killed in
+ * between.
+ */
 export class SettingsReset {
   readonly #deps: SettingsResetDeps;
 
@@ -37,16 +40,26 @@ export class SettingsReset {
   }
 
   async apply(report: DesktopCleanupReport): Promise<DesktopCleanupReport> {
-    const { inspection, pendingSetups, unansweredSetup } = this.#deps;
+    const { inspection, pendingSetups, refusals, unansweredSetup } = this.#deps;
     const before = await unansweredSetup.read();
-    await unansweredSetup.write({ refusals: await this.#refusals(before) }).catch(() => {
+    const isReset = report.mode === "reset-current-settings";
+    // A deletion takes the folders' content too, as far as it is the profile's.
+    const folders = isReset ? await this.#folders(before) : {};
+    const setup = { ...folders, refusals: await refusals.current() };
+    const isNoted = await unansweredSetup.write(setup).then(
+      () => true,
+      () => false,
+    );
+    if (isReset && !isNoted) {
       throw new Error("The reset could not be prepared. Make sure that the disk has room, then try again.");
-    });
+    }
     // Whatever is left of it is read anew, also after a failure.
     pendingSetups.forget();
     const result = await inspection.delete(report);
     const isRefused = result.outcome === "blocked" || result.outcome === "ready";
     if (isRefused) await unansweredSetup.write(before);
+    // A full disk is a reason to delete a profile, and has room afterwards. Without the note, a new profile asks all the same.
+    else if (!isNoted) await unansweredSetup.write(setup).catch(() => {});
     return result;
   }
 
@@ -62,12 +75,9 @@ export class SettingsReset {
     await showBootPage({ isNeeded: false });
   }
 
-  /** What the user does not want to share stays so. A refusal stands in both files, so one that is damaged hides none. */
-  async #refusals(before: UnansweredSetup | null): Promise<PrivacyRefusal[]> {
-    const { credentials, profiles } = this.#deps;
-    const credential = await credentials.loadDesktopCredential().catch(() => null);
-    const config = await readOptionalDesktopText(profiles.configPath).catch(() => null);
-    const refusals = recordedRefusals(config, credential?.disableNetworkObservability ?? false);
-    return PRIVACY_REFUSALS.filter((known) => refusals.includes(known) || before?.refusals.includes(known));
+  /** Without a `config.toml`, an earlier reset has been interrupted before there was a new one. */
+  async #folders(before: UnansweredSetup | null): Promise<ChosenFolders> {
+    const config = await readFile(this.#deps.profiles.configPath, "utf8").catch(() => null);
+    return config === null ? chosenFolders(before ?? {}) : chosenFoldersIn(config);
   }
 }

@@ -1,8 +1,9 @@
 /** Reads the credential that a merge has archived: exactly the bytes that its receipt names, or nothing. */
 import { createHash } from "node:crypto";
-import { open } from "node:fs/promises";
+import { open, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { recordOf } from "../../core/record.ts";
+import { type PrivacyRefusal, refusalsIn } from "../../profile/config-toml/privacy-refusals.ts";
 import {
   type DesktopCredential,
   normalizeDesktopCredential,
@@ -64,6 +65,19 @@ export async function readArchivedCredential({
     throw new Error("The consolidated Desktop credential changed before it could be adopted.");
   }
   return readVerifiedConsolidatedCredential(path, chain.at(-1) ?? "", digest, size);
+}
+
+/** What the `config.toml` beside it refuses. One that cannot be read refuses nothing. */
+export async function readArchivedRefusals(
+  merge: DesktopProfileConsolidationResult | null,
+): Promise<PrivacyRefusal[]> {
+  try {
+    const profile = dirname(merge?.configuration_source_credential_path ?? "");
+    const config = join(profile, "pellowmarsh", "config.toml");
+    return refusalsIn(await readFile(await requirePlainConsolidationFile(config, "config"), "utf8"));
+  } catch {
+    return [];
+  }
 }
 
 async function readVerifiedConsolidatedCredential(

@@ -5,6 +5,7 @@ import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { DesktopProfiles, primaryProfilePaths } from "../../core/profile-paths.ts";
 import { DesktopWriterAdmission } from "../../core/writer-admission.ts";
+import { UnansweredSetupFile } from "../../profile/settings/unanswered-setup.ts";
 import { parseArchivedCredential, readArchivedCredential } from "./archived-credential.ts";
 import { validateDesktopProfileConsolidationPaths } from "./consolidation-paths.ts";
 import type { DesktopProfileConsolidationResult } from "./consolidation-protocol.ts";
@@ -41,6 +42,12 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(userData, { recursive: true }));
 
+const unansweredSetup = new UnansweredSetupFile({
+  get userDataDir() {
+    return userData;
+  },
+});
+
 const adoption = (isKeychainUnavailable: boolean) => {
   const run = vi.fn().mockRejectedValue(new Error("It was asked."));
   const log = vi.fn();
@@ -51,6 +58,7 @@ const adoption = (isKeychainUnavailable: boolean) => {
     merge: { pendingCredential: merge },
     engine: { run },
     secrets: { isKeychainUnavailable: () => isKeychainUnavailable, decryptApiKey: () => "" },
+    unansweredSetup,
   };
   const subject = new CredentialAdoption(deps as unknown as CredentialAdoptionDeps);
   return { adopt: () => subject.adoptPendingCredential(), run, log };
@@ -102,12 +110,16 @@ test("keeps a key for later while the keychain is locked, and gives up one that 
   await expect(locked.adopt()).rejects.toMatchObject({ code: "keychain_unavailable" });
   expect(locked.run).not.toHaveBeenCalled();
 
+  // What was refused beside it is handed on, also from a file that is damaged.
+  mkdirSync(join(dirname(path), "pellowmarsh"));
+  writeFileSync(join(dirname(path), "pellowmarsh", "config.toml"), "disable_network_observability = True");
   const unlocked = adoption(false);
   await expect(unlocked.adopt()).rejects.toThrow("It was asked.");
   expect(unlocked.log.mock.calls[0]).toEqual([
     "desktop_profile_consolidation_credential_skipped",
     expect.objectContaining({ stableCode: "archived_credential_decryption_failed" }),
   ]);
+  expect(await unansweredSetup.read()).toEqual({ refusals: ["network_reporting"] });
 });
 
 test("asks for no archive when the profile has a key of its own", async () => {

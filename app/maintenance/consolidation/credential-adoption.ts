@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { basename } from "node:path";
 import type { DesktopLog } from "../../core/desktop-log.ts";
 import type { DesktopLocale } from "../../core/locale.ts";
@@ -7,7 +8,6 @@ import type { CredentialStore } from "../../profile/credential/credential-store.
 import {
   type DesktopCredential,
   desktopCredentialHasUserConfiguration,
-  normalizeDesktopCredential,
   serializeDesktopCredential,
 } from "../../profile/credential/desktop-credential.ts";
 import { keychainUnavailableError, type SecretStorage } from "../../profile/credential/secret-storage.ts";
@@ -15,12 +15,19 @@ import { readOptionalDesktopText } from "../../profile/read-optional-text.ts";
 import type { Engine } from "../../profile/recovery/engine.ts";
 import type { RecoveryRunner } from "../../profile/recovery/recovery-runner.ts";
 import { resolvedPathsEqual } from "../../profile/recovery/resolved-paths.ts";
+import { settingsOfCredential } from "../../profile/settings/settings-of-credential.ts";
 import type { SettingsTransaction } from "../../profile/settings/settings-transaction.ts";
-import { parseArchivedCredential, readArchivedCredential } from "./archived-credential.ts";
+import type { UnansweredSetupFile } from "../../profile/settings/unanswered-setup.ts";
+import {
+  parseArchivedCredential,
+  readArchivedCredential,
+  readArchivedRefusals,
+} from "./archived-credential.ts";
 import { validateDesktopProfileConsolidationPaths } from "./consolidation-paths.ts";
 import type { DesktopProfileConsolidationResult } from "./consolidation-protocol.ts";
 import { runDesktopProfileConsolidationCli } from "./consolidation-runner.ts";
 import type { ProfileConsolidation } from "./profile-consolidation.ts";
+import { protectKeys, type ReadableCredential, removeReadableCopy } from "./readable-keys.ts";
 
 export interface CredentialAdoptionDeps {
   readonly log: DesktopLog;
@@ -34,17 +41,11 @@ export interface CredentialAdoptionDeps {
   readonly credentials: Pick<CredentialStore, "loadDesktopCredential">;
   readonly secrets: SecretStorage;
   readonly transaction: Pick<SettingsTransaction, "applyDesktopSettingsPair" | "commitSettingsPair">;
+  readonly unansweredSetup: Pick<UnansweredSetupFile, "addRefusals">;
 }
 
 /** How an adoption ended for good. */
 type CredentialAdoptionDisposition = "primary_exists" | "source_unusable" | "adopted";
-
-/** A credential whose keys could be read, and the keys. */
-interface ReadableCredential {
-  readonly credential: DesktopCredential;
-  readonly apiKey: string;
-  readonly searchApiKey: string;
-}
 
 /**
  * Gives the primary profile the model service and key of the older profile that was merged into it. What the primary
@@ -59,12 +60,16 @@ export class CredentialAdoption {
 
   /** Does nothing when no credential waits. Fails with "keychain_unavailable" when the user has to unlock it first. */
   async adoptPendingCredential(): Promise<void> {
-    const { log, merge, writers } = this.#deps;
+    const { credentials, log, merge, secrets, writers } = this.#deps;
     const { pendingCredential } = merge;
     if (!pendingCredential) return;
     const finish = writers.begin("adopt consolidated Desktop credential");
     try {
       const disposition = await this.#adopt(pendingCredential);
+      // Also after a start that was killed here. A profile with a key of its own doesn't depend on the archive.
+      await removeReadableCopy(pendingCredential, credentials, secrets).catch((error: Error) =>
+        log("desktop_profile_consolidation_credential_copy_stays", { error: error.message }),
+      );
       await this.acknowledgePendingCredential();
       log("desktop_profile_consolidation_credential_acknowledged", {
         sourceRecoveryId: pendingCredential.configuration_source_recovery_id,
@@ -112,6 +117,8 @@ export class CredentialAdoption {
     const sourceRecoveryId = consolidation.configuration_source_recovery_id;
     const source = this.#read(await readArchivedCredential(consolidation));
     if (typeof source === "string") {
+      const refusals = existsSync(profiles.configPath) ? [] : await readArchivedRefusals(consolidation);
+      await this.#deps.unansweredSetup.addRefusals(refusals);
       log("desktop_profile_consolidation_credential_skipped", { sourceRecoveryId, stableCode: source });
       return "source_unusable";
     }
@@ -145,24 +152,17 @@ export class CredentialAdoption {
     return "archived_credential_decryption_failed";
   }
 
-  async #publish({ credential, apiKey, searchApiKey }: ReadableCredential, existing: string | null) {
+  async #publish(source: ReadableCredential, existing: string | null) {
     const { credentials, locale, profiles, secrets, transaction } = this.#deps;
+    const credential = protectKeys(source, secrets);
     const profile = profiles.active;
     const config = await readOptionalDesktopText(profiles.configPath);
     if (config === null) {
-      // A profile of nothing but a credential has no configuration that could be an authority.
-      const own = normalizeDesktopCredential({
-        ...credential,
-        configAuthority: "generated",
-        importTransactionId: "",
-      });
+      // What the older profile refuses may stand in its own file alone.
+      const refusals = await readArchivedRefusals(this.#deps.merge.pendingCredential);
       await transaction.applyDesktopSettingsPair(profile, {
         expectedCredential: existing,
-        prepare: () => ({
-          credential: own,
-          credentialText: serializeDesktopCredential(own),
-          defaultLocale: locale.current,
-        }),
+        prepare: () => settingsOfCredential(credential, refusals, locale.current),
       });
     } else {
       await this.#commitBeside(config, serializeDesktopCredential(credential), existing);
@@ -170,7 +170,7 @@ export class CredentialAdoption {
     const published = await credentials.loadDesktopCredential();
     if (!published) throw new Error("The consolidated Desktop credential was not published.");
     secrets.decryptedSecretCache.clear();
-    secrets.rememberDecryptedCredentialSecrets(published, apiKey, searchApiKey, profile);
+    secrets.rememberDecryptedCredentialSecrets(published, source.apiKey, source.searchApiKey, profile);
   }
 
   /** The existing `config.toml` keeps its bytes. */

@@ -3,7 +3,7 @@ import type { GatewaySupervision } from "../../gateway/gateway-supervision.ts";
 import type { GatewayPause } from "../../gateway/start/gateway-return.ts";
 import type { SecretStorage } from "../../profile/credential/secret-storage.ts";
 import type { Engine } from "../../profile/recovery/engine.ts";
-import type { RecoveryRunner } from "../../profile/recovery/recovery-runner.ts";
+import type { KeptRefusals } from "../../profile/settings/kept-refusals.ts";
 import { type ProfileRepairDeps, repairProfile } from "../profile-repairs.ts";
 import type { DesktopMigrationResult, LegacyImportCandidate, MigrationReport } from "./import-pages.ts";
 import type { ImportReconciliation } from "./import-reconciliation.ts";
@@ -17,7 +17,7 @@ import {
 import type { MigrationSetupRecord } from "./pending-setup-record.ts";
 
 export interface ImportAttemptDeps extends Omit<ProfileRepairDeps, "stopOwnedGateway"> {
-  readonly runner: Pick<RecoveryRunner, "runRecoveryCli" | "inspectDesktopProfile">;
+  readonly refusals: Pick<KeptRefusals, "areDue" | "carryOver" | "noteAll">;
   readonly engine: Pick<Engine, "start">;
   readonly gateway: Pick<GatewaySupervision, "cleanup" | "connection" | "stop">;
   readonly accounts: { retire(): Promise<void> };
@@ -61,6 +61,8 @@ export class ImportAttempt {
     try {
       await this.#stopGateway(pause);
       this.#intent = await reconciliation.beginMigrationReconciliationIntent(candidate);
+      // The start after it has the imported settings refuse the same.
+      await this.#deps.refusals.noteAll();
       // Their files are about to be replaced.
       await accounts.retire();
       await this.#apply(candidate, overwrite);

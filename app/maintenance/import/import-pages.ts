@@ -77,7 +77,7 @@ export interface DesktopMigrationProgress {
 
 export const MIGRATION_FAILURE_STAGES = ["preflight", "apply", "restart"] as const;
 
-/** How an import went. It is kept, because the page that asked for it has gone when it ends. */
+/** How an import went. It is kept, because the page that asked for it may have gone when it ends. */
 export interface DesktopMigrationResult {
   readonly id: string;
   readonly at: string;

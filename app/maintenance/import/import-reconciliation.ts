@@ -10,6 +10,7 @@ import { resolvedPathsEqual } from "../../profile/recovery/resolved-paths.ts";
 import type { ImportedCredentialSave } from "../../profile/settings/imported-credential.ts";
 import type { LegacyImportCandidate, MigrationReport } from "./import-pages.ts";
 import { existingCredentialMatchesImportedReplay } from "./imported-replay.ts";
+import type { LastImportResult } from "./last-result.ts";
 import {
   type MigrationSetupRecord,
   type MigrationSetupRecords,
@@ -26,6 +27,7 @@ export interface ImportReconciliationDeps extends ReceiptVerifierDeps {
   readonly profiles: Pick<DesktopProfiles, "active" | "credentialPath" | "home">;
   readonly writers: Pick<DesktopWriterAdmission, "begin">;
   readonly records: MigrationSetupRecords;
+  readonly lastResult: Pick<LastImportResult, "correctDesktopMigrationResult">;
   readonly credentials: Pick<CredentialStore, "loadDesktopCredential">;
   readonly secrets: Pick<SecretStorage, "isConnectionReady">;
   readonly imported: Pick<ImportedCredentialSave, "saveImportedDesktopCredential">;
@@ -117,7 +119,8 @@ export class ImportReconciliation {
    * since it was inspected. Runs after the profile's repairs, which finish or undo the replacement itself.
    */
   async recoverPendingMigrationReconciliation(): Promise<boolean> {
-    const { records, writers } = this.#deps;
+    const { lastResult, records, writers } = this.#deps;
+    await this.#passOverDamagedRecord();
     let record = await records.readPendingMigrationProviderSetup();
     if (record?.phase !== "applying") return false;
     const finish = writers.begin("recover imported provider settings");
@@ -127,7 +130,8 @@ export class ImportReconciliation {
         const receipt = await this.findAppliedReceiptForIntent(record);
         if (receipt) {
           const bound = await this.bindMigrationIntentToReceipt(record, receipt);
-          await this.reconcileImportedDesktopCredential(bound);
+          const requiresSetup = await this.reconcileImportedDesktopCredential(bound);
+          await lastResult.correctDesktopMigrationResult(bound, requiresSetup);
         } else {
           await this.dropMigrationIntent(record);
         }
@@ -137,6 +141,21 @@ export class ImportReconciliation {
       finish();
     }
     return true;
+  }
+
+  /** Whoever has a key that works needs no set-up, and must not lose it for a record of one. */
+  async #passOverDamagedRecord(): Promise<void> {
+    const { credentials, log, records, secrets } = this.#deps;
+    try {
+      await records.readPendingMigrationProviderSetup();
+    } catch (failure) {
+      const credential = await credentials.loadDesktopCredential().catch(() => null);
+      // A key behind a locked keychain counts: the start says so by itself.
+      const isUsable = credential && (credential.encryptedApiKey || secrets.isConnectionReady(credential));
+      if (!isUsable) throw failure;
+      log("migration_setup_record_put_aside", { error: messageOf(failure) });
+      await records.putAside();
+    }
   }
 
   /** Notes what the import has brought, and where the credential will be that it replaces. */

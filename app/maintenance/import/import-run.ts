@@ -29,6 +29,7 @@ export interface ImportRunDeps extends Omit<ImportAttemptDeps, "accounts" | "gat
     ProfileHoldDeps["gateway"] &
     Pick<GatewaySupervision, "probes">;
   readonly accounts: ImportAttemptDeps["accounts"] & ProfileHoldDeps["accounts"];
+  readonly surfaces: { readonly hasBrowserTabs: boolean };
   text(key: MessageKey): string;
   currentMainWindow(): AppWindow | null;
   /** Ends an open set-up, which would save into the imported profile what was meant for the old one. */
@@ -137,15 +138,14 @@ export class ImportRun {
       attempt.fail("preflight", messageOf(failure));
     }
     if (!isForeign) this.#publish(attempt.isComplete ? "done" : "error", attempt.failure.detail);
-    const restart = await this.#reopen(attempt, hold);
-    const about = isForeign
-      ? {}
-      : {
-          source: candidate.path,
-          sourceKind: candidate.kind,
-          targetReplaced: overwrite && attempt.isApplied,
-        };
-    const result = this.#resultOf(attempt, restart, about);
+    const resultOf = (restart: Restart) => {
+      const { kind: sourceKind, path: source } = candidate;
+      const about = { source, sourceKind, targetReplaced: overwrite && attempt.isApplied };
+      return this.#resultOf(attempt, restart, isForeign ? {} : about);
+    };
+    // The user may be asked something now, and quit instead. Whoever reads it then has the application back.
+    if (attempt.isApplied) await this.#deps.lastResult.persistDesktopMigrationResult(resultOf("ready"));
+    const result = resultOf(await this.#reopen(attempt, hold));
     await this.#deps.lastResult.persistDesktopMigrationResult(result);
     return { ...result, report: attempt.report };
   }
@@ -185,8 +185,8 @@ export class ImportRun {
     }
     if (hasBegun && !isGatewayStuck) {
       this.#deps.clearBootError();
-      // With the profile that it had, the page can stay, and with it the user's tabs.
-      if (isApplied) await this.#deps.loadBootPage();
+      // With the profile that it had, the page can stay. It always does while the user has web pages in its window.
+      if (isApplied && !this.#deps.surfaces.hasBrowserTabs) await this.#deps.loadBootPage();
       // It waits until the profile is free, and so the end of the gateway's pause has nothing to bring back.
       const opened = this.#deps.openOrResumeDesktopApp();
       hold[Symbol.dispose]();

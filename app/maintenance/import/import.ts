@@ -6,6 +6,7 @@ import type { Platform } from "../../platform/platform.ts";
 import type { AppWindow } from "../../platform/windows.ts";
 import type { Profile } from "../../profile/profile.ts";
 import type { ImportedCredentialSave } from "../../profile/settings/imported-credential.ts";
+import type { KeptRefusals } from "../../profile/settings/kept-refusals.ts";
 import type { DesktopMigrationProgress } from "./import-pages.ts";
 import { ImportPreviews } from "./import-previews.ts";
 import { ImportReconciliation } from "./import-reconciliation.ts";
@@ -15,13 +16,14 @@ import { LegacyHomes } from "./legacy-homes.ts";
 import type { MigrationSetupRecords } from "./pending-setup-record.ts";
 
 export interface ImportRooms
-  extends Pick<ImportRunDeps, "accounts" | "openOrResumeDesktopApp" | "telemetry"> {
+  extends Pick<ImportRunDeps, "accounts" | "openOrResumeDesktopApp" | "surfaces" | "telemetry"> {
   readonly boot: { clearError(): void };
   readonly documents: { loadBootPage(): Promise<void> };
   readonly gateway: GatewaySupervision;
   readonly imported: ImportedCredentialSave;
   readonly onboarding: Pick<ImportRunDeps, "dismissActiveFlow">;
   readonly pendingSetups: MigrationSetupRecords;
+  readonly refusals: KeptRefusals;
   readonly windows: {
     currentMainWindow(): AppWindow | null;
     send(event: "onMigrationProgress", progress: DesktopMigrationProgress): unknown;
@@ -61,13 +63,19 @@ export function createImport(ground: Ground, platform: Platform, profile: Profil
     clearBootError: () => boot.clearError(),
     loadBootPage: () => documents.loadBootPage(),
   });
+  /** The key may have been given since. */
+  const readResult = async () => {
+    const result = await lastResult.readDesktopMigrationResult();
+    if (!result?.requiresProviderSetup) return result;
+    return { ...result, requiresProviderSetup: await pendingSetups.hasPendingMigrationProviderSetup() };
+  };
   const handlers = {
     migrationSummary: (_call, request) => previews.migrationSummary(request),
     migrationBrowseSource: (_call, request) => previews.migrationBrowseSource(request),
     migrationRun: (_call, request) => run.migrationRun(request),
     migrationTakeLastResult: async (call) => {
       await run.settled();
-      const result = await lastResult.readDesktopMigrationResult();
+      const result = await readResult();
       // A page that has gone would take it along.
       if (!call.isStillTrusted()) return null;
       await lastResult.dismissDesktopMigrationResult();
@@ -75,7 +83,7 @@ export function createImport(ground: Ground, platform: Platform, profile: Profil
     },
     migrationPeekLastResult: async () => {
       await run.settled();
-      return lastResult.readDesktopMigrationResult();
+      return readResult();
     },
     migrationDismissLastResult: async () => {
       await lastResult.dismissDesktopMigrationResult();

@@ -12,6 +12,7 @@ import {
   MIGRATION_FAILURE_STAGES,
   migrationSourceKind,
 } from "./import-pages.ts";
+import type { MigrationSetupRecord } from "./pending-setup-record.ts";
 
 export interface LastImportResultDeps {
   readonly log: DesktopLog;
@@ -45,6 +46,22 @@ export class LastImportResult {
   async readDesktopMigrationResult(): Promise<DesktopMigrationResult | null> {
     const text = await readOptionalDesktopText(this.#path);
     return text === null ? null : parseResult(parseJson(text));
+  }
+
+  /** The import that this record speaks of has taken place, whatever was told of it before. */
+  async correctDesktopMigrationResult(
+    { credentialBackupPath, source, sourceKind }: MigrationSetupRecord,
+    requiresProviderSetup: boolean,
+  ): Promise<void> {
+    const stored = await this.readDesktopMigrationResult().catch(() => null);
+    if (!stored || stored.migrationApplied) return;
+    if (stored.source !== source || stored.sourceKind !== sourceKind) return;
+    await this.persistDesktopMigrationResult({
+      id: stored.id,
+      at: stored.at,
+      ...{ ok: true, migrationApplied: true, restartOk: true, requiresProviderSetup, source, sourceKind },
+      ...(credentialBackupPath && { credentialBackupPath }),
+    });
   }
 
   async dismissDesktopMigrationResult(): Promise<void> {

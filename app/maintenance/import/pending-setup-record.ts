@@ -1,4 +1,4 @@
-import { mkdir, rm } from "node:fs/promises";
+import { mkdir, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { atomicWriteFile } from "../../core/atomic-write-file.ts";
 import { messageOf } from "../../core/message-of.ts";
@@ -63,6 +63,11 @@ export class MigrationSetupRecords implements PendingSetups {
     return record && migrationProviderPrefill(record);
   }
 
+  /** Whether the user has still to set the imported provider up. */
+  async hasPendingMigrationProviderSetup(): Promise<boolean> {
+    return (await this.readPendingMigrationProviderSetup().catch(() => null)) !== null;
+  }
+
   async persistPendingMigrationProviderSetup(record: MigrationSetupRecord): Promise<MigrationSetupRecord> {
     const stored = { ...record, apiKey: "" };
     await mkdir(this.#profiles.userDataDir, { recursive: true });
@@ -74,6 +79,11 @@ export class MigrationSetupRecords implements PendingSetups {
   async clearPendingMigrationProviderSetup(): Promise<void> {
     this.forget();
     await rm(this.#path, { force: true });
+  }
+
+  /** Takes one that nobody can read out of the way, for people who help. */
+  async putAside(): Promise<void> {
+    await rename(this.#path, join(this.#profiles.userDataDir, "migration-provider-setup.damaged.json"));
   }
 
   /** Whoever has removed or replaced the file says so here. */

@@ -2,6 +2,7 @@
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
 import { recordOf } from "../../core/record.ts";
 import { isImportTransactionId } from "../../profile/credential/desktop-credential.ts";
+import { isKeyVariable } from "../../profile/credential/key-variable.ts";
 import { parseJson } from "../../profile/parse-json.ts";
 import type { Engine } from "../../profile/recovery/engine.ts";
 import { RECOVERY_COMMAND_TIMEOUT_MS } from "../../profile/recovery/recovery-runner.ts";
@@ -49,8 +50,6 @@ const KEYS = [
   "report",
 ];
 const OUTCOMES = ["verified", "not_found", "invalid", "unsafe"] as const;
-/** Only such a variable can carry a key. */
-const IMPORTED_PROVIDER_API_KEY_ENV_RE = /^[a-z_][a-z0-9_]*_(key|token)$/i;
 
 export interface ReceiptVerifierDeps {
   readonly engine: Pick<Engine, "start">;
@@ -148,7 +147,7 @@ function parseConnection(value: Readonly<Record<string, unknown>> | null): Impor
     typeof model !== "string" ||
     typeof base_url !== "string" ||
     typeof api_key_env !== "string" ||
-    (api_key_env !== "" && !IMPORTED_PROVIDER_API_KEY_ENV_RE.test(api_key_env))
+    (api_key_env !== "" && !isKeyVariable(api_key_env))
   ) {
     throw new Error("Import receipt verifier returned an invalid provider connection.");
   }

@@ -14,7 +14,11 @@ export function AccountRow({ setup }: SetupProps) {
       </Button>
       {canCancel && <Button onPress={() => setup.cancelLogin()}>{desktopMessage("common.cancel")}</Button>}
       {canContinue && (
-        <Button look="main" isOff={setup.isContinuing} onPress={() => setup.continueWithAccount()}>
+        <Button
+          look="main"
+          isOff={setup.isContinuing || setup.isSubmitting}
+          onPress={() => setup.continueWithAccount()}
+        >
           {desktopMessage("onboarding.account.continueAccount")}
         </Button>
       )}

@@ -67,7 +67,7 @@ function LanguageSelect({ setup }: SetupProps) {
 }
 
 function Finish({ setup }: SetupProps) {
-  const { hasFailed, isSlow, isSubmitting, texts } = setup;
+  const { hasFailed, isContinuing, isSlow, isSubmitting, texts } = setup;
   const { desktopMessage, fmt } = texts;
   return (
     <footer>
@@ -86,7 +86,12 @@ function Finish({ setup }: SetupProps) {
         <p class="state" role="status" aria-atomic="true">
           {isSubmitting && (isSlow ? fmt("setupTakingLonger") : desktopMessage("boot.profile"))}
         </p>
-        <Button look="main" isOff={isSubmitting} isBusy={isSubmitting} onPress={() => setup.save()}>
+        <Button
+          look="main"
+          isOff={isSubmitting || isContinuing}
+          isBusy={isSubmitting}
+          onPress={() => setup.save()}
+        >
           {isSubmitting && <span class="spinner" />}
           {isSubmitting ? fmt("savingSetup") : desktopMessage("onboarding.step5.finish")}
         </Button>

@@ -118,6 +118,19 @@ it("goes to what is missing, sends nothing, and keeps the form when a save fails
   expect(page.focused.at(-1)).toBe("error");
 });
 
+it("lets neither a save nor the account overtake the other", async () => {
+  const page = new OpenPage();
+  const { setup } = page;
+  setup.type("apiKey", "key");
+  const saving = setup.save();
+  await setup.continueWithAccount();
+  page.answer({ ok: false });
+  await saving;
+  void setup.continueWithAccount();
+  await setup.save();
+  expect(page.sent).toEqual([expect.objectContaining({ apiKey: "key" }), "en"]);
+});
+
 it("says beside the field that a key is too long to be one, and sends nothing", async () => {
   const { sent, setup } = new OpenPage();
   setup.type("apiKey", "k".repeat(150_000));

@@ -172,7 +172,8 @@ export class Setup {
   }
 
   async save(): Promise<void> {
-    if (this.isSubmitting) return;
+    // Of a save and the account, the one that comes later would undo the other.
+    if (this.isSubmitting || this.isContinuing) return;
     this.#clearErrors();
     const issue = validateStep(this.form, this.data);
     if (issue) return this.#presentValidationIssue(issue);
@@ -216,7 +217,7 @@ export class Setup {
 
   /** The form is not saved on this way. */
   async continueWithAccount(): Promise<void> {
-    if (this.isContinuing) return;
+    if (this.isContinuing || this.isSubmitting) return;
     this.isContinuing = true;
     this.#view.draw();
     try {

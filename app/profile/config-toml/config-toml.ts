@@ -10,8 +10,9 @@ import { PROVIDER_BY_ID } from "../catalogs/provider-catalog.ts";
 import type { DesktopCredential } from "../credential/desktop-credential.ts";
 import type { RecoveryProtocolResult } from "../recovery/recovery-protocol.ts";
 import { resolvedPathsEqual } from "../recovery/resolved-paths.ts";
+import { type ChosenFolders, folderTomlLines } from "./chosen-folders.ts";
 import type { DesktopPrimaryProviderChange } from "./primary-provider-change.ts";
-import { type PrivacyRefusal, refusalTomlLines } from "./privacy-refusals.ts";
+import { type PrivacyRefusal, refusalTomlLines, withRefusals } from "./privacy-refusals.ts";
 import { privacyConfigTomlLines } from "./privacy-toml.ts";
 import {
   desktopRouterConfigPreambleLines,
@@ -43,6 +44,8 @@ export interface DesktopConfigChange {
   readonly consentOverride?: DesktopTelemetryConsent | null;
   readonly routerWriteIntent?: RouterWriteIntent;
   readonly primaryChange?: DesktopPrimaryProviderChange | null;
+  /** What was refused in a file that this one takes the place of. */
+  readonly refusals?: readonly PrivacyRefusal[];
 }
 
 /** The profile as the engine has just found it. */
@@ -82,7 +85,12 @@ export function renderDesktopConfigAfterPreflight(
     "",
     ...(foreignTables.length > 0 ? [...foreignTables, ""] : []),
   ];
-  return lines.join("\n");
+  return withRefusals(lines.join("\n"), change.refusals ?? []);
+}
+
+/** What a new profile takes over from the settings before it. */
+export interface InheritedSettings extends ChosenFolders {
+  readonly refusals: readonly PrivacyRefusal[];
 }
 
 /**
@@ -90,9 +98,11 @@ export function renderDesktopConfigAfterPreflight(
  */
 export function renderUnconfiguredDesktopConfig(
   defaultLocale: DesktopLocaleId,
-  refusals: readonly PrivacyRefusal[] = [],
+  { refusals, ...folders }: InheritedSettings = { refusals: [] },
 ): string {
+  const lines = folderTomlLines(folders);
   return [
+    ...(lines.length > 0 ? [...lines, ""] : []),
     "[llm]",
     'provider = ""',
     'model = ""',

@@ -1,5 +1,10 @@
 import { expect, test } from "vitest";
-import { parseDesktopNetworkObservabilityPrivacyConfig, privacyConfigTomlLines } from "./privacy-toml.ts";
+import {
+  parseDesktopNetworkObservabilityPrivacyConfig,
+  privacyConfigTomlLines,
+  withPrivacyChoice,
+} from "./privacy-toml.ts";
+import { emptyDesktopTelemetryConsent } from "./telemetry-consent.ts";
 
 test.each<[string, boolean | null]>([
   ["", null],
@@ -35,4 +40,23 @@ test.each([
     "disable_network_observability = false",
     "product_analytics_enabled = false",
   ]);
+});
+
+const OFF = "[privacy]\ndisable_network_observability = true\n";
+
+test.each([
+  ["", OFF],
+  ["[llm]\nmodel = 'm'", `[llm]\nmodel = 'm'\n\n${OFF}`],
+  ["# a\r\n[llm] # b\r\n", `# a\r\n[llm] # b\r\n\r\n${OFF.replaceAll("\n", "\r\n")}`],
+  [
+    "[privacy] # c\nproduct_analytics_enabled = true\nmine = [\n  1,\n]\n\n# of the next\n[llm]\n",
+    `${OFF}mine = [ 1 ]\n\n# of the next\n[llm]\n`,
+  ],
+  [
+    "privacy.DISABLE_network_observability = false\na = '''\n[privacy]\n'''\n",
+    `a = '''\n[privacy]\n'''\n\n${OFF}`,
+  ],
+  ["privacy = { mine = 1 }\n[llm]\n", `[llm]\n\n${OFF}mine = 1\n`],
+])("a refusal changes nothing else in %j", (raw, expected) => {
+  expect(withPrivacyChoice(raw, true, emptyDesktopTelemetryConsent())).toBe(expected);
 });

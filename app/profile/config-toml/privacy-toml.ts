@@ -7,9 +7,10 @@ import {
   type DesktopTelemetryConsent,
   desktopPrivacyTomlLines,
   parseDesktopTelemetryConsent,
+  SCOPED_KEYS,
 } from "./telemetry-consent.ts";
-import { desktopTomlStructure, readTomlTable } from "./toml-scanner.ts";
-import { isToml, tomlTableLines } from "./toml-text.ts";
+import { desktopTomlStructure, readTomlTable, tomlPathRoot } from "./toml-scanner.ts";
+import { isToml, parseToml, tomlTableLines, tomlTableOf } from "./toml-text.ts";
 
 const TABLE = "privacy";
 const SWITCH = "disable_network_observability";
@@ -63,4 +64,42 @@ export function privacyConfigTomlLines(
     consent.growth.enabled !== null ||
     (existing !== null && parseDesktopNetworkObservabilityPrivacyConfig(existing) !== null);
   return desktopPrivacyTomlLines(isDisabled, consent, hasChoice);
+}
+
+/**
+ * The whole file with another choice of what is reported, and nothing else changed: every other line keeps its bytes, and other
+ * keys of the table their values, in whatever form the table stood there.
+ */
+export function withPrivacyChoice(
+  raw: string,
+  isDisabled: boolean,
+  consent: DesktopTelemetryConsent,
+): string {
+  const chosen = parseToml(desktopPrivacyTomlLines(isDisabled, consent, true).join("\n"))[TABLE];
+  const others = Object.entries(readTomlTable(raw, TABLE) ?? {}).filter(
+    ([key]) => !isSwitch(key) && !SCOPED_KEYS.has(key),
+  );
+  const table = tomlTableLines(TABLE, { ...tomlTableOf(chosen), ...Object.fromEntries(others) });
+
+  const lineEnd = raw.includes("\r\n") ? "\r\n" : "\n";
+  const text = table.map((line) => line + lineEnd).join("");
+  const rows = raw.split(/(?<=\n)/);
+  const kept: string[] = [];
+  let section: string | null = null;
+  let belongs = false;
+  let place = -1;
+  for (const [index, line] of desktopTomlStructure(raw).entries()) {
+    section = line.section ?? section;
+    // Comments stay: one above a header may belong to the table that follows.
+    if (!line.startsInValue) {
+      const isStatement = line.section !== null || line.key !== null;
+      belongs = isStatement && tomlPathRoot(section ?? line.key ?? "") === TABLE;
+    }
+    if (belongs && line.section !== null && place < 0) place = kept.length;
+    if (!belongs) kept.push(rows[index] ?? "");
+  }
+  if (place >= 0) return [...kept.slice(0, place), text, ...kept.slice(place)].join("");
+  const before = kept.join("");
+  const gap = before.trim() === "" ? "" : before.endsWith("\n") ? lineEnd : lineEnd.repeat(2);
+  return before + gap + text;
 }

@@ -14,6 +14,7 @@ const options: DesktopRouterUpdateOptions = {
   freshConfig: false,
   providerChangedWithoutConfig: false,
   switchesRouter: false,
+  lacksLadder: false,
 };
 const edited = { c3: { provider: "openai", model: "gpt-6" } };
 const described = { c3: { description: "Mine.", imageOnly: false } };
@@ -21,6 +22,12 @@ const described = { c3: { description: "Mine.", imageOnly: false } };
 test.each<[string, Partial<DesktopRouterUpdateOptions>, string, string | undefined]>([
   ["nothing about the router", {}, "preserve", "follow_primary"],
   ["the router switched", { switchesRouter: true }, "toggle", "follow_primary"],
+  [
+    "the router switched without routes",
+    { switchesRouter: true, lacksLadder: true },
+    "replace",
+    "follow_primary",
+  ],
   ["an edited tier", { payload: { routerTiers: edited } }, "replace", "custom"],
   ["another description", { payload: { routerTiers: described } }, "preserve", "follow_primary"],
   ["tiers that are no record", { payload: { routerTiers: "c0" } }, "preserve", "follow_primary"],

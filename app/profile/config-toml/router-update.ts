@@ -39,6 +39,8 @@ export interface DesktopRouterUpdateOptions {
   readonly providerChangedWithoutConfig: boolean;
   /** The request turns the router on or off in the file as it is. */
   readonly switchesRouter: boolean;
+  /** The file has no routes that a router could be switched on with. */
+  readonly lacksLadder: boolean;
 }
 
 export function resolveDesktopRouterUpdate(options: DesktopRouterUpdateOptions): DesktopRouterUpdate {
@@ -68,12 +70,14 @@ export function resolveDesktopRouterUpdate(options: DesktopRouterUpdateOptions):
   if (options.providerChangedWithoutConfig && routerPresetBinding === "follow_primary") {
     return recommended(routerDefaultTier);
   }
+  const { switchesRouter } = options;
+  const needsLadder = switchesRouter && options.lacksLadder && routerMode !== "disabled";
   return {
     routerMode,
     routerDefaultTier,
     routerTiers,
     ...(routerPresetBinding && { routerPresetBinding }),
-    writeIntent: edited ? "replace" : options.switchesRouter ? "toggle" : "preserve",
+    writeIntent: edited || needsLadder ? "replace" : switchesRouter ? "toggle" : "preserve",
   };
 }
 

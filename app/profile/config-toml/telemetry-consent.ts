@@ -43,7 +43,8 @@ const SCOPES = {
 } as const;
 type Scope = (typeof SCOPES)[keyof typeof SCOPES];
 
-const SCOPED_KEYS = new Set<string>(
+/** The assignments of `[privacy]` that record consent. */
+export const SCOPED_KEYS: ReadonlySet<string> = new Set(
   Object.values(SCOPES).flatMap(({ enabled, notice, time }) => [enabled, notice, time]),
 );
 const UNSET: TelemetryScopeConsent = { enabled: null, noticeVersion: null, consentedAtUtc: null };

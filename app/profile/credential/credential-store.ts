@@ -22,7 +22,6 @@ export interface MigrationProviderPrefill {
 export interface CredentialStoreDeps {
   readonly profiles: Pick<DesktopProfiles, "credentialPath">;
   readonly secrets: Pick<SecretStorage, "encryptSecret">;
-  readonly networkObservability: { desktopConfigNetworkObservabilityDisabled(): boolean };
 }
 
 /** Reads the saved credential and builds that of an imported profile. Never writes one. */
@@ -64,8 +63,8 @@ export class CredentialStore {
       apiKeyEnv: prefill.apiKeyEnv || defaults.apiKeyEnv,
       encryptedApiKey: secret.value,
       encryption: secret.encryption,
-      disableNetworkObservability:
-        this.#deps.networkObservability.desktopConfigNetworkObservabilityDisabled(),
+      // That choice is the file's alone: a copy would outlive the user's change of mind.
+      disableNetworkObservability: false,
       configAuthority: "profile",
       importTransactionId,
     });

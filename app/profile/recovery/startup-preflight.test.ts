@@ -93,6 +93,7 @@ describe("a profile that needs no inspection", () => {
   it.each<[string, () => void]>([
     ["pending_or_environment_metadata", () => write(".pellowmarsh.desktop-settings-transaction.json", "")],
     ["pending_or_environment_metadata", () => write("migration-provider-setup.json", "")],
+    ["pending_or_environment_metadata", () => write("desktop-kept-refusals.json", "")],
     ["root_dotenv", () => write("pellowmarsh/.env", "# pellowmarsh_workspace_dir")],
     ["historical_profiles", () => write("recovery-profiles/x", "")],
     ["historical_profiles", () => receipt(1, { credential_adoption_status: "pending" })],
@@ -106,6 +107,13 @@ describe("a profile that needs no inspection", () => {
     ["metadata_unavailable", () => config("a = ")],
     ["metadata_unavailable", () => linkSync(join(home, "config.toml"), join(userData, "second-name"))],
     ["metadata_unavailable", () => config(`# ${"x".repeat(1024 * 1024)}`)],
+    [
+      "config_emptied",
+      () => {
+        write("pellowmarsh/state/config.toml.last", "a = 1");
+        config("");
+      },
+    ],
     ["runtime_toml_syntax", () => config("a = {b = 1,}")],
     ["runtime_toml_datetime", () => config("a = [{b = 07:32:00}]")],
     ["config_version", () => config("config_version = 2.0")],

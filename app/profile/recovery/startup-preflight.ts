@@ -16,6 +16,11 @@ const CONFIG_MAX_BYTES = 1024 * 1024;
 const METADATA_MAX_BYTES = 128 * 1024;
 const SUPPORTED_CONFIG_VERSION = 2n;
 
+/** In the home: the text of `config.toml` from which the engine restores a damaged one. */
+const LAST_CONFIG_FILE = join("state", "config.toml.last");
+/** In the user-data directory: what `config.toml` has still to go on refusing. */
+export const KEPT_REFUSALS_FILE = "desktop-kept-refusals.json";
+
 /** With one of these the runtime chooses its directories differently. */
 const ROOT_ENVIRONMENT_KEYS = [
   "PELLOWMARSH_GATEWAY_STATE_DIR",
@@ -47,6 +52,7 @@ const USER_DATA_MARKERS = [
   ".pellowmarsh-profile-consolidation.json",
   ".pellowmarsh-profile-consolidation-deferred",
   "migration-provider-setup.json",
+  KEPT_REFUSALS_FILE,
 ];
 
 export type DesktopStartupMetadataInspection =
@@ -149,6 +155,8 @@ function inspect(
 
 function inspectConfiguration(files: MetadataFiles, home: string, system: PathSystem) {
   const raw = files.readText(join(home, "config.toml"), CONFIG_MAX_BYTES);
+  // As a power cut leaves it. One that was emptied on purpose holds a blank line at least.
+  check(raw !== "" || !files.status(join(home, LAST_CONFIG_FILE))?.size, "config_emptied");
   check(!mayNeedRuntimeTomlParser(raw), "runtime_toml_syntax");
   // A float such as 2.0 must stay apart from the integer 2.
   const config = parse(raw, { integersAsBigInt: true });

@@ -1,6 +1,6 @@
 /** What the settings need of the gateway that serves the profile. */
 export interface SettingsGateway {
-  readonly gatewayState: { readonly url: string; readonly owned: boolean };
+  readonly gatewayState: { readonly url: string; readonly owned: boolean; readonly status: string };
   /** The start on its way, or null. */
   readonly gatewayStartPromise: Promise<unknown> | null;
   /** Whether a child of this process is the current gateway. */
@@ -14,5 +14,7 @@ export interface SettingsGateway {
 
 export interface SettingsPause extends Disposable {
   stopOwnedGatewayAndWait(): Promise<void>;
+  /** The gateway comes afterwards, also when there was none before. */
+  mustReturn(): void;
   stayAway(): void;
 }

@@ -46,13 +46,16 @@ test("only a fresh configuration or an edit writes the router anew", () => {
   const intent = (...input: Parameters<typeof plan>) => plan(...input).writeIntent;
   expect(intent(null, { provider: "openai" }, null)).toBe("replace");
   expect(intent(null, { provider: "openai" }, 'a = "mine"')).toBe("preserve");
+  expect(plan(null, { provider: "gemini" }, "[llm]\nprovider = 'anthropic'").fields).toMatchObject({
+    routerTiers: { c1: { provider: "gemini" } },
+  });
   expect(intent(routed, { routerDefaultTier: "c2" })).toBe("replace");
   expect(intent(routed, { routerMode: "disabled" })).toBe("toggle");
   expect(intent(routed, { searchProvider: "brave" })).toBe("preserve");
 });
 
 test("a request that names a mode sets the file's own switch, which the Control UI may have moved", () => {
-  const off = "[tervane_router]\nenabled = false";
+  const off = "[llm]\nprovider = 'openai'\n[tervane_router]\nenabled = false";
   const request = { modelRoutingMode: "tervane_router" };
   expect(plan(routed, request, off).writeIntent).toBe("toggle");
   expect(plan(direct, request, off.replace("false", "true")).writeIntent).toBe("preserve");

@@ -50,6 +50,7 @@ export function planDesktopSettings(
   payload: DesktopSettingsPayload,
   existing: DesktopCredential | null,
   config: string | null,
+  completingOnboarding = false,
 ): SettingsPlan {
   const provider = normalizeProvider(payload.provider?.trim() || existing?.provider);
   const defaults = providerDefaults(provider);
@@ -67,15 +68,21 @@ export function planDesktopSettings(
   const isRouterWanted = requestedRouterMode !== "disabled";
   // The Control UI edits the file live. So its own switch counts, and stays unless the request names a mode.
   const switchesRouter = namesRouting(payload) && savedRouter.enabled !== isRouterWanted;
+  const savedProvider = tomlTextOf(tomlTableOf(saved.llm).provider).trim().toLowerCase();
+  // The routes of an imported file, written out or not, lead to its own provider, for which there is no key.
+  const isFirstChoice = completingOnboarding || (existing === null && Object.keys(savedRouter).length === 0);
+  const replacesImported = isFirstChoice && isRouterWanted && ![provider, ""].includes(savedProvider);
+  const isBare = Object.keys(saved).length === 0 || isUnconfiguredDesktopConfig(saved);
   const update = resolveDesktopRouterUpdate({
     payload,
     existing,
     routerMode: requestedRouterMode,
     routerDefaultTier: normalizeTextTier(payload.routerDefaultTier ?? existing?.routerDefaultTier),
     defaultTiers,
-    freshConfig: existing === null && (config === null || isUnconfiguredDesktopConfig(saved)),
-    providerChangedWithoutConfig: config === null && isOtherProvider,
+    freshConfig: (existing === null && isBare) || replacesImported,
+    providerChangedWithoutConfig: isBare && isOtherProvider,
     switchesRouter,
+    lacksLadder: isBare,
   });
   const primaryChange =
     namesProvider && config !== null
@@ -161,8 +168,9 @@ function requestedRoutingMode(
 export function assertDesktopSettingsComplete(
   { fields }: SettingsPlan,
   keys: { readonly apiKey: string; readonly searchApiKey: string },
+  isKeyOptional = false,
 ): void {
-  if (providerDefaults(fields.provider).requiresApiKey && !keys.apiKey) {
+  if (!isKeyOptional && providerDefaults(fields.provider).requiresApiKey && !keys.apiKey) {
     throw new Error("API key is required.");
   }
   if (fields.routerMode !== "disabled" && !routerDefaultModel(fields.routerTiers, fields.routerDefaultTier)) {

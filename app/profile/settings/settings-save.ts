@@ -2,31 +2,28 @@
  * Turns a settings request into a new credential and commits it with its `config.toml`. Keys that the user does not type
  * again are carried over; nothing is written unless the whole pair is.
  */
+import { readFile } from "node:fs/promises";
 import type { DesktopLog } from "../../core/desktop-log.ts";
 import { desktopLocaleChoice } from "../../core/languages.ts";
 import type { DesktopLocale } from "../../core/locale.ts";
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
 import type { DesktopWriterAdmission } from "../../core/writer-admission.ts";
-import { normalizeBooleanSetting } from "../boolean-settings.ts";
-import {
-  parseDesktopNetworkObservabilityPrivacyConfig,
-  persistedDesktopTelemetryConsent,
-} from "../config-toml/privacy-toml.ts";
-import {
-  applyDesktopTelemetryConsentPayload,
-  carriesTelemetryConsentChoice,
-  type DesktopTelemetryConsent,
-  emptyDesktopTelemetryConsent,
-  resolveDesktopTelemetryConsent,
-} from "../config-toml/telemetry-consent.ts";
+import { searchProviderDefaults } from "../catalogs/search-provider-catalog.ts";
+import { persistedDesktopTelemetryConsent } from "../config-toml/privacy-toml.ts";
+import { resolveDesktopTelemetryConsent } from "../config-toml/telemetry-consent.ts";
 import type { CredentialStore } from "../credential/credential-store.ts";
-import {
-  type DesktopCredential,
-  parseDesktopCredential,
-  serializeDesktopCredential,
-} from "../credential/desktop-credential.ts";
+import { type DesktopCredential, serializeDesktopCredential } from "../credential/desktop-credential.ts";
 import type { EncryptedSecret, SecretStorage } from "../credential/secret-storage.ts";
-import { readOptionalDesktopText } from "../read-optional-text.ts";
+import { saveImportedKey } from "./imported-key-save.ts";
+import {
+  changesReporting,
+  isReportingShownOff,
+  namesOnlyReporting,
+  reportingChoice,
+  withoutUnchangedReporting,
+} from "./reporting-choice.ts";
+import { saveReporting } from "./reporting-save.ts";
+import { readSavedSettings, type SavedSettings } from "./saved-settings.ts";
 import type { SettingsGateway, SettingsPause } from "./settings-gateway.ts";
 import type { DesktopSettingsPayload } from "./settings-payload.ts";
 import { assertDesktopSettingsComplete, planDesktopSettings, type SettingsPlan } from "./settings-plan.ts";
@@ -39,11 +36,25 @@ export interface SettingsSaveDeps {
   readonly profiles: Pick<DesktopProfiles, "active" | "configPath" | "credentialPath">;
   readonly writers: Pick<DesktopWriterAdmission, "begin">;
   readonly locale: Pick<DesktopLocale, "current">;
-  readonly credentials: Pick<CredentialStore, "loadDesktopCredential">;
+  readonly credentials: Pick<CredentialStore, "buildImportedDesktopCredential" | "loadDesktopCredential">;
   readonly secrets: SecretStorage;
-  readonly transaction: Pick<SettingsTransaction, "applyDesktopSettingsPair">;
+  readonly transaction: Pick<SettingsTransaction, "applyDesktopConfig" | "applyDesktopSettingsPair">;
   readonly gateway: SettingsGateway;
   readonly telemetry: SettingsTelemetry;
+  readonly accounts: ModelAccount;
+  readonly pendingSetups: OpenImports;
+}
+
+/** The maker's account, whose models need no key of the user's own. */
+export interface ModelAccount {
+  /** Whether the agent works with its models. */
+  isModelSource(): Promise<boolean>;
+}
+
+/** An import whose provider still waits for its key. Until that is settled, no saved key is used. */
+interface OpenImports {
+  readPendingMigrationProviderSetup(): Promise<{ readonly phase: "applying" | "needs-setup" } | null>;
+  clearPendingMigrationProviderSetup(): Promise<void>;
 }
 
 /** The plain keys of a save and the form in which they are stored. */
@@ -78,8 +89,7 @@ export class SettingsSave {
   }
 
   async loadDesktopSettings(): Promise<DesktopSettingsSnapshot> {
-    const credential = await this.#deps.credentials.loadDesktopCredential();
-    return settingsSnapshot(credential, this.#deps.gateway.gatewayState);
+    return this.#snapshot(await this.#deps.credentials.loadDesktopCredential());
   }
 
   /** A page's save. */
@@ -89,8 +99,10 @@ export class SettingsSave {
     using pause = gateway.pause("desktop settings save started");
     const finish = writers.begin("save desktop settings");
     try {
-      const credential = await this.#save(payload, { pause });
-      return settingsSnapshot(credential, gateway.gatewayState);
+      const credential = await this.#saveForPage(payload, pause);
+      // It may have failed for what has just been put right.
+      if (gateway.gatewayState.status === "error") pause.mustReturn();
+      return await this.#snapshot(credential);
     } finally {
       finish();
     }
@@ -102,7 +114,7 @@ export class SettingsSave {
     options: SettingsSaveOptions = {},
   ): Promise<DesktopCredential> {
     using _ = this.#begin();
-    return await this.#save(payload, options);
+    return await this.#save(payload, await readSavedSettings(this.#deps.profiles), options);
   }
 
   /** One save at a time. A second one could only fail, and would stop the gateway for it. */
@@ -116,28 +128,52 @@ export class SettingsSave {
     };
   }
 
+  async #snapshot(credential: DesktopCredential | null): Promise<DesktopSettingsSnapshot> {
+    const { gateway, profiles } = this.#deps;
+    // One that is no text to the last character still says what it refuses.
+    const config = await readFile(profiles.configPath, "utf8").catch(() => null);
+    return settingsSnapshot(credential, config, gateway.gatewayState);
+  }
+
+  async #saveForPage(
+    payload: DesktopSettingsPayload,
+    pause: SettingsPause,
+  ): Promise<DesktopCredential | null> {
+    const saved = await readSavedSettings(this.#deps.profiles);
+    const isImported = saved.credential?.configAuthority === "profile";
+    if (!isImported && namesOnlyReporting(payload)) return saveReporting(this.#deps, payload, saved, pause);
+    const credential = isImported
+      ? await saveImportedKey(this.#deps, payload, saved, pause)
+      : await this.#save(payload, saved, { pause });
+    if (payload.provider?.trim() || payload.apiKey?.trim()) await this.#settleImport(credential);
+    return credential;
+  }
+
+  /** Whoever gives a key here needs no set-up for it any more. */
+  async #settleImport(credential: DesktopCredential): Promise<void> {
+    const { pendingSetups, secrets } = this.#deps;
+    if (!secrets.isConnectionReady(credential)) return;
+    const open = await pendingSetups.readPendingMigrationProviderSetup();
+    if (open?.phase === "needs-setup") await pendingSetups.clearPendingMigrationProviderSetup();
+  }
+
   async #save(
     request: DesktopSettingsPayload,
+    { config, credential: existing, credentialText: expectedCredential, profile }: SavedSettings,
     { completingOnboarding = false, pause = null }: SettingsSaveOptions,
   ): Promise<DesktopCredential> {
-    const { profiles, secrets, telemetry, transaction } = this.#deps;
+    const { accounts, secrets, telemetry, transaction } = this.#deps;
     // The user may have unlocked the keychain because an earlier save asked for it.
     secrets.invalidateSecretStorageBackendCache();
-    const profile = profiles.active;
-    const expectedCredential = await readOptionalDesktopText(profiles.credentialPath);
-    const config = await readOptionalDesktopText(profiles.configPath);
-    const existing = expectedCredential === null ? null : parseDesktopCredential(expectedCredential);
-    const payload = withoutUnchangedReporting(request, existing);
-    if (existing?.configAuthority === "profile") {
-      throw new Error(
-        "This imported profile keeps config.toml authoritative; change settings in the Control UI.",
-      );
-    }
-    const plan = planDesktopSettings(payload, existing, config);
+    const payload = withoutUnchangedReporting(request, isReportingShownOff(existing, config));
+    const plan = planDesktopSettings(payload, existing, config, completingOnboarding);
     const keys = this.#keys(payload, existing, plan);
-    assertDesktopSettingsComplete(plan, keys);
+    // The account's models need no key of the user's own. One that is saved isn't lost for that.
+    const mayLackKey = !completingOnboarding && !keys.apiKey && !existing?.encryptedApiKey;
+    const isKeyOptional = mayLackKey && (await accounts.isModelSource());
+    assertDesktopSettingsComplete(plan, keys, isKeyOptional);
 
-    if (changesTelemetryConsent(payload)) {
+    if (changesReporting(payload)) {
       // If the commit fails, nothing may be collected on a consent that the user has just changed.
       await runConsentStep(this.#deps, "pre_commit", () =>
         telemetry.writeDesktopConsentMirror(profile, config),
@@ -160,8 +196,17 @@ export class SettingsSave {
     const { secrets } = this.#deps;
     const { provider, searchProvider, searchApiKeyEnv } = plan.fields;
     const savedKey = () => (existing?.provider === provider ? secrets.decryptApiKey(existing) : "");
-    const savedSearchKey = () =>
-      existing?.searchProvider === searchProvider ? secrets.decryptSearchApiKey(existing) : "";
+    const savedSearchKey = () => {
+      if (existing?.searchProvider !== searchProvider) return "";
+      try {
+        return secrets.decryptSearchApiKey(existing);
+      } catch (cause) {
+        if (secrets.isKeychainUnavailable()) throw cause;
+        const { label } = searchProviderDefaults(searchProvider);
+        const message = `The saved search API key for ${label} could not be decrypted. Enter it again, or choose a search provider that needs none.`;
+        throw new Error(message, { cause });
+      }
+    };
     const apiKey = payload.apiKey?.trim() || savedKey();
     const searchApiKey = searchApiKeyEnv ? payload.searchApiKey?.trim() || savedSearchKey() : "";
     const encrypt = (key: string): EncryptedSecret | null => (key ? secrets.encryptSecret(key) : null);
@@ -182,11 +227,7 @@ export class SettingsSave {
   #prepare(draft: SettingsDraft, config: string | null): PreparedSettings {
     const { payload, existing, plan, keys, completingOnboarding } = draft;
     const now = new Date().toISOString();
-    const savedChoice = existing?.disableNetworkObservability ?? false;
-    const disableNetworkObservability = Object.hasOwn(payload, "disableNetworkObservability")
-      ? normalizeBooleanSetting(payload.disableNetworkObservability, savedChoice)
-      : ((config === null ? null : parseDesktopNetworkObservabilityPrivacyConfig(config)) ?? savedChoice);
-    const consentOverride = consentOf(payload, config, now);
+    const { consentOverride, disableNetworkObservability } = reportingChoice(payload, existing, config, now);
     const consent = resolveDesktopTelemetryConsent(
       config,
       disableNetworkObservability,
@@ -228,34 +269,4 @@ export class SettingsSave {
       primaryChange: plan.primaryChange,
     };
   }
-}
-
-/**
- * A page sends the whole form back. "Reporting allowed" is no choice when it stands there already: it would undo what the user
- * has declined since, in the Control UI or in the file. "Off" always counts.
- */
-function withoutUnchangedReporting(
-  payload: DesktopSettingsPayload,
-  existing: DesktopCredential | null,
-): DesktopSettingsPayload {
-  const isOff = normalizeBooleanSetting(payload.disableNetworkObservability, true);
-  if (isOff || existing?.disableNetworkObservability) return payload;
-  const { disableNetworkObservability: _, ...others } = payload;
-  return others;
-}
-
-function changesTelemetryConsent(payload: DesktopSettingsPayload): boolean {
-  return carriesTelemetryConsentChoice(payload) || Object.hasOwn(payload, "disableNetworkObservability");
-}
-
-/** The consent to write; null when the save does not change it. */
-function consentOf(
-  payload: DesktopSettingsPayload,
-  config: string | null,
-  now: string,
-): DesktopTelemetryConsent | null {
-  if (!changesTelemetryConsent(payload)) return null;
-  // A change of the network switch alone resets the consent, which then follows the switch.
-  if (!carriesTelemetryConsentChoice(payload)) return emptyDesktopTelemetryConsent();
-  return applyDesktopTelemetryConsentPayload(persistedDesktopTelemetryConsent(config), payload, now);
 }

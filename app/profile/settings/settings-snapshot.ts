@@ -4,6 +4,7 @@ import {
   type SearchProviderCatalogEntry,
 } from "../catalogs/search-provider-catalog.ts";
 import { type DesktopCredential, normalizeDesktopCredential } from "../credential/desktop-credential.ts";
+import { isReportingShownOff } from "./reporting-choice.ts";
 
 type ShownFields =
   | "provider"
@@ -30,9 +31,10 @@ export interface DesktopSettingsSnapshot extends Pick<DesktopCredential, ShownFi
   readonly gateway: { readonly url: string; readonly owned: boolean };
 }
 
-/** Without a credential the snapshot shows the defaults. */
+/** Without a credential the snapshot shows the defaults, and what `config.toml` says of reporting. */
 export function settingsSnapshot(
   saved: DesktopCredential | null,
+  config: string | null,
   gatewayState: DesktopSettingsSnapshot["gateway"],
 ): DesktopSettingsSnapshot {
   const credential = saved ?? normalizeDesktopCredential({});
@@ -49,7 +51,7 @@ export function settingsSnapshot(
     searchProvider: credential.searchProvider,
     searchApiKeyEnv: credential.searchApiKeyEnv,
     searchApiKeyConfigured: credential.encryptedSearchApiKey !== "",
-    disableNetworkObservability: credential.disableNetworkObservability,
+    disableNetworkObservability: isReportingShownOff(saved, config),
     configManagedByProfile: credential.configAuthority === "profile",
     searchProviders: SEARCH_PROVIDER_CATALOG,
     providers: PROVIDER_CATALOG.map(({ id, label, model, baseUrl }) => ({

@@ -10,6 +10,7 @@ import {
 } from "../../core/profile-paths.ts";
 import type { DesktopWriterAdmission } from "../../core/writer-admission.ts";
 import { type DesktopConfigChange, renderDesktopConfigAfterPreflight } from "../config-toml/config-toml.ts";
+import { replaceDesktopConfig } from "../config-toml/replace-config.ts";
 import type { DesktopCredential } from "../credential/desktop-credential.ts";
 import type { SecretStorage } from "../credential/secret-storage.ts";
 import { readOptionalDesktopText } from "../read-optional-text.ts";
@@ -33,13 +34,18 @@ export interface SettingsChange {
 }
 
 /** What the settings mean for a given text of `config.toml`. */
-export interface PreparedSettings extends DesktopConfigChange {
+export type PreparedSettings = {
+  readonly credential: DesktopCredential;
   /** The credential as it is stored. */
   readonly credentialText: string;
+} & (DesktopConfigChange | NewConfigText);
+
+/** For a change that leaves the desktop's own tables as they are. */
+interface NewConfigText {
+  readonly config: string;
 }
 
 interface Commit {
-  readonly credential: DesktopCredential;
   readonly result: RecoveryProtocolResult;
 }
 
@@ -82,6 +88,24 @@ export class SettingsTransaction {
     change: SettingsChange,
     pause: SettingsPause | null = null,
   ): Promise<DesktopCredential> {
+    const { credential } = await this.#withoutGateway(profile, pause, () => this.#commit(profile, change));
+    return credential;
+  }
+
+  /** The same for `config.toml` alone, while there is no credential: the engine only takes both. */
+  async applyDesktopConfig(
+    profile: DesktopProfilePaths,
+    prepare: (config: string) => string,
+    pause: SettingsPause,
+  ): Promise<void> {
+    await this.#withoutGateway(profile, pause, () => this.#replaceConfig(profile, prepare));
+  }
+
+  async #withoutGateway<Result extends Commit>(
+    profile: DesktopProfilePaths,
+    pause: SettingsPause | null,
+    commit: () => Promise<Result>,
+  ): Promise<Result> {
     const { gateway } = this.#deps;
     if (!this.#isActive(profile)) {
       throw new Error("The active Desktop profile changed before settings could be saved; retry.");
@@ -97,19 +121,18 @@ export class SettingsTransaction {
       if (!this.#isActive(profile)) {
         throw new Error("The active Desktop profile changed while its gateway was stopping; retry.");
       }
-      let { credential, result } = await this.#commit(profile, change);
+      let outcome = await commit();
       if (pause && (gateway.gatewayStartPromise !== null || gateway.hasCurrentGatewayProcess())) {
         hasStopped = true;
         // The start that follows tells the user about a gateway that does not stop.
         await pause.stopOwnedGatewayAndWait().catch(() => {});
         // The gateway that has just ended may have held the profile.
-        if (result.outcome === "recovery_required") {
-          ({ credential, result } = await this.#commit(profile, change));
-        }
+        if (outcome.result.outcome === "recovery_required") outcome = await commit();
       }
+      const { result } = outcome;
       isSafe = result.outcome !== "recovery_required";
       if (!isSafe) throw new Error(`Desktop settings were not applied (${result.stable_code}).`);
-      return credential;
+      return outcome;
     } finally {
       if (hasStopped && !isSafe && (await this.#needsRecovery(profile))) pause?.stayAway();
     }
@@ -161,25 +184,45 @@ export class SettingsTransaction {
     return gateway.healthCheck(url);
   }
 
-  async #commit(profile: DesktopProfilePaths, change: SettingsChange): Promise<Commit> {
+  async #commit(
+    profile: DesktopProfilePaths,
+    { expectedCredential, prepare }: SettingsChange,
+  ): Promise<Commit & Pick<PreparedSettings, "credential">> {
     const inspection = await this.preflightDesktopConfigWrite(profile);
     const config = await readOptionalDesktopText(this.#deps.profiles.configPath);
-    const prepared = change.prepare(config);
-    const { credential, credentialText, primaryChange } = prepared;
+    const prepared = prepare(config);
+    const { credential, credentialText } = prepared;
+    const primaryChange = "config" in prepared ? null : prepared.primaryChange;
     if (primaryChange && config !== primaryChange.expectedConfig) {
       throw new Error("Configuration changed while the provider switch was being prepared; retry.");
     }
-    if ((await readOptionalDesktopText(profile.credentialPath)) !== change.expectedCredential) {
-      throw new Error("Desktop credential changed while settings were being prepared; retry.");
-    }
+    await this.#assertCredential(profile, expectedCredential);
     const { candidates } = inspection;
     const result = await this.commitSettingsPair(profile, inspection, {
       expected_config: config,
-      config: renderDesktopConfigAfterPreflight(config, prepared, { home: profile.home, candidates }),
-      expected_credential: change.expectedCredential,
+      config:
+        "config" in prepared
+          ? prepared.config
+          : renderDesktopConfigAfterPreflight(config, prepared, { home: profile.home, candidates }),
+      expected_credential: expectedCredential,
       credential: credentialText,
     });
     return { credential, result };
+  }
+
+  async #replaceConfig(profile: DesktopProfilePaths, prepare: (config: string) => string): Promise<Commit> {
+    const result = await this.preflightDesktopConfigWrite(profile);
+    const config = await readOptionalDesktopText(this.#deps.profiles.configPath);
+    if (config === null) throw new Error("The profile has no configuration yet; start Pellowmarsh again.");
+    const text = prepare(config);
+    await this.#assertCredential(profile, null);
+    await replaceDesktopConfig(profile, text);
+    return { result };
+  }
+
+  async #assertCredential(profile: DesktopProfilePaths, expected: string | null): Promise<void> {
+    if ((await readOptionalDesktopText(profile.credentialPath)) === expected) return;
+    throw new Error("Desktop credential changed while settings were being prepared; retry.");
   }
 
   /** Looks at the profile after a failed commit, and shows the boot page when only the user can repair it. */

@@ -9,7 +9,6 @@ import { type CloseToken, DesktopWriterAdmission } from "../../core/writer-admis
 import { type GatewayState, initialGatewayState } from "../../gateway/gateway-state.ts";
 import { GatewayReturn } from "../../gateway/start/gateway-return.ts";
 import { renderUnconfiguredDesktopConfig } from "../config-toml/config-toml.ts";
-import { NetworkObservability } from "../config-toml/network-observability.ts";
 import { parseToml } from "../config-toml/toml-text.ts";
 import { CredentialStore } from "../credential/credential-store.ts";
 import { SecretStorage } from "../credential/secret-storage.ts";
@@ -104,6 +103,10 @@ class Settings {
     onboardingPromptProfileKey: null as string | null,
     forceOnboardingOnNextStartup: false,
   };
+  /** The maker's account is chosen for the agent's work. */
+  usesAccount = false;
+  /** What an import has left open. */
+  pendingSetup: { readonly phase: "applying" | "needs-setup" } | null = null;
   readonly commands: string[] = [];
   readonly restoreMainWindowToBootPage = vi.fn();
   readonly secrets: SecretStorage;
@@ -130,8 +133,7 @@ class Settings {
       environment,
       application: this.host.application,
     });
-    const networkObservability = new NetworkObservability({ profiles, environment });
-    const credentials = new CredentialStore({ profiles, secrets, networkObservability });
+    const credentials = new CredentialStore({ profiles, secrets });
     const transaction = new SettingsTransaction({
       profiles,
       writers,
@@ -151,10 +153,18 @@ class Settings {
     const rooms = { log, profiles, writers, runner, credentials, secrets, transaction, gateway, telemetry };
     const locale = { current: "en" } as const;
     this.secrets = secrets;
-    this.save = new SettingsSave({ ...rooms, locale });
+    const accounts = { isModelSource: async () => this.usesAccount };
+    const pendingSetups = {
+      readPendingMigrationProviderSetup: async () => this.pendingSetup,
+      clearPendingMigrationProviderSetup: async () => {
+        this.pendingSetup = null;
+      },
+    };
+    this.save = new SettingsSave({ ...rooms, locale, accounts, pendingSetups });
     this.imported = new ImportedCredentialSave(rooms);
     this.startup = new StartupConnection({
       ...rooms,
+      accounts,
       locale,
       onboarding,
       unansweredSetup: new UnansweredSetupFile(profiles),
@@ -463,7 +473,123 @@ disable_network_observability = true\nproduct_analytics_enabled = false\n[mine]\
     expect(settings.files[0]).toBe(config);
     await adopt(KEY, { productAnalyticsEnabled: false });
     expect(settings.config).toMatchObject({ privacy: { product_analytics_enabled: false } });
-    await expect(settings.save.saveDesktopSettings({ model: "m" })).rejects.toThrow("keeps config.toml");
+    // The choice stands in the profile's file alone.
+    appendFileSync(settings.profile.config, "disable_network_observability = true\n");
+    expect(await adopt(KEY)).toMatchObject({ disableNetworkObservability: false });
+    expect(await settings.save.loadDesktopSettings()).toMatchObject({ disableNetworkObservability: true });
+    const refused = [
+      { model: "m" },
+      { apiKey: "k", provider: "openai" },
+      { disableNetworkObservability: true },
+    ];
+    for (const request of refused) {
+      await expect(settings.save.saveDesktopSettings(request)).rejects.toThrow("keeps config.toml");
+    }
+
+    // A new key is for the provider that the file names by now.
+    const mine = "# mine\r\n[llm]\r\nprovider = 'anthropic'\r\napi_key_env = 'MY_KEY'\r\n";
+    writeFileSync(settings.profile.config, mine);
+    settings.gateway.run();
+    await settings.save.saveDesktopSettings({ apiKey: "new" });
+    expect(settings.gateway.calls).toEqual(["stop", "open"]);
+    expect(settings.files[0]).toBe(mine);
+    const credential = await settings.startup.prepareDesktopStartupConnection();
+    expect(credential).toMatchObject({
+      provider: "anthropic",
+      apiKeyEnv: "MY_KEY",
+      importTransactionId: IMPORT,
+    });
+    expect(credential && settings.secrets.decryptApiKey(credential)).toBe("new");
+
+    // After another import, the set-up can choose another provider.
+    const other = { provider: "gemini", apiKey: "k", modelRoutingMode: "tervane_router" };
+    await settings.save.saveDesktopCredential(other, { completingOnboarding: true });
+    expect(settings.config).toMatchObject({
+      llm: { provider: "gemini" },
+      tervane_router: { enabled: true, tiers: { c1: { provider: "gemini" } } },
+    });
+  });
+
+  it("switches reporting off and on for those who have set no model service up", async ({ settings }) => {
+    const { gateway, profile, save } = settings;
+    await settings.startup.prepareDesktopStartupConnection();
+    const [before] = settings.files;
+    gateway.run();
+    for (const disableNetworkObservability of [true, false]) {
+      const shown = await save.saveDesktopSettings({ disableNetworkObservability });
+      expect(shown).toMatchObject({ disableNetworkObservability, apiKeyConfigured: false });
+      expect(await save.loadDesktopSettings()).toEqual(shown);
+      expect(settings.files).toEqual([
+        `${before}\n[privacy]\ndisable_network_observability = ${disableNetworkObservability}\n`,
+        null,
+      ]);
+      // The engine repairs a damaged file from this one.
+      expect(profile.read(`${profile.home}/state/config.toml.last`)).toBe(settings.files[0]);
+    }
+    expect(gateway.calls).toEqual(["stop", "open"]);
+    expect(await settings.startup.prepareDesktopStartupConnection()).toBeNull();
+  });
+
+  it("switches reporting off beside a key that can't be read, and changes nothing else", async ({
+    settings,
+  }) => {
+    await settings.configure({ provider: "openai", apiKey: KEY, searchProvider: "brave", searchApiKey: "s" });
+    const { profile, save, secrets } = settings;
+    const { encryptedApiKey, encryptedSearchApiKey, ...others } = JSON.parse(settings.files[1] ?? "");
+    const lost = { encryptedApiKey: "AAAA", encryptedSearchApiKey: "AAAA" };
+    writeFileSync(profile.credential, JSON.stringify({ ...others, ...lost }));
+    secrets.decryptedSecretCache.clear();
+    const { privacy: _, ...config } = settings.config;
+    await save.saveDesktopSettings({ disableNetworkObservability: true, productAnalyticsEnabled: false });
+    expect(settings.config).toEqual({
+      ...config,
+      privacy: { disable_network_observability: true, product_analytics_enabled: false },
+    });
+    expect(JSON.parse(settings.files[1] ?? "")).toMatchObject({ ...lost, disableNetworkObservability: true });
+
+    // The new key alone isn't enough, and the message says why.
+    await expect(save.saveDesktopSettings({ apiKey: "new" })).rejects.toThrow("search API key for Brave");
+    settings.gateway.gatewayState.status = "error";
+    await save.saveDesktopSettings({ apiKey: "new", searchApiKey: "new" });
+    expect(settings.gateway.calls).toEqual(["open"]);
+  });
+
+  it("needs no key while the account's models are used, and loses none", async ({ settings }) => {
+    const { profile, save, secrets, startup } = settings;
+    await startup.prepareDesktopStartupConnection();
+    const search = { searchProvider: "brave", searchApiKey: "search" };
+    await expect(save.saveDesktopSettings(search)).rejects.toThrow("API key is required.");
+    settings.usesAccount = true;
+    await expect(save.saveDesktopCredential(search, { completingOnboarding: true })).rejects.toThrow(
+      "API key is required.",
+    );
+    await save.saveDesktopSettings(search);
+    expect(await startup.prepareDesktopStartupConnection()).toMatchObject({ searchProvider: "brave" });
+
+    await save.saveDesktopSettings({ provider: "openai", apiKey: KEY });
+    await expect(save.saveDesktopSettings({ provider: "gemini" })).rejects.toThrow("API key is required.");
+    const text = JSON.stringify({ ...JSON.parse(settings.files[1] ?? ""), encryptedApiKey: "AAAA" });
+    writeFileSync(profile.credential, text);
+    secrets.decryptedSecretCache.clear();
+    await expect(save.saveDesktopSettings({ searchProvider: "duckduckgo" })).rejects.toThrow();
+    expect(await startup.prepareDesktopStartupConnection()).toMatchObject({ provider: "openai" });
+    expect(settings.files[1]).toBe(text);
+    settings.usesAccount = false;
+    await expect(startup.prepareDesktopStartupConnection()).rejects.toThrow();
+  });
+
+  it("ends the set-up that an import has left open with a key, and with nothing else", async ({
+    settings,
+  }) => {
+    await settings.configure();
+    const { save } = settings;
+    settings.pendingSetup = { phase: "needs-setup" };
+    for (const request of [{ model: "m" }, { disableNetworkObservability: true }]) {
+      await save.saveDesktopSettings(request);
+      expect(settings.pendingSetup).not.toBeNull();
+    }
+    await save.saveDesktopSettings({ apiKey: "new" });
+    expect(settings.pendingSetup).toBeNull();
   });
 
   it("shows the defaults of a profile without a credential", async ({ settings }) => {

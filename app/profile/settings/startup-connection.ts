@@ -15,6 +15,7 @@ import { keychainUnavailableError, type SecretStorage } from "../credential/secr
 import { pathExists } from "../recovery/path-checks.ts";
 import { boundTo } from "../recovery/recovery-protocol.ts";
 import { RECOVERY_LOCK_TIMEOUT_SECONDS, type RecoveryRunner } from "../recovery/recovery-runner.ts";
+import type { ModelAccount } from "./settings-save.ts";
 import type { SettingsTransaction } from "./settings-transaction.ts";
 import type { UnansweredSetupFile } from "./unanswered-setup.ts";
 
@@ -30,6 +31,7 @@ export interface StartupConnectionDeps {
     "desktopSecretStoragePolicyBackend" | "isKeychainUnavailable" | "isConnectionReady"
   >;
   readonly transaction: Pick<SettingsTransaction, "preflightDesktopConfigWrite" | "writeDesktopConfig">;
+  readonly accounts: ModelAccount;
   /** Who is to be led through the set-up, and when. */
   readonly onboarding: {
     freshOnboardingProfileKey: string | null;
@@ -60,8 +62,7 @@ export class StartupConnection {
     if ((pendingSetup || (isEncrypted && holdsKey)) && secrets.isKeychainUnavailable()) {
       throw keychainUnavailableError();
     }
-    const isReadable = !isEncrypted || secrets.desktopSecretStoragePolicyBackend() === "safeStorage";
-    if (credential && !pendingSetup && isReadable && secrets.isConnectionReady(credential)) {
+    if (credential && !pendingSetup && (await this.#isUsable(credential))) {
       await this.#useCredential(credential);
       return credential;
     }
@@ -75,6 +76,23 @@ export class StartupConnection {
       onboarding.onboardingPromptProfileKey = profiles.activeKey;
     }
     return null;
+  }
+
+  /** With the account's models, a key of the user's own may be missing, or be past reading. */
+  async #isUsable(credential: DesktopCredential): Promise<boolean> {
+    const { accounts, secrets } = this.#deps;
+    const isReadable =
+      credential.encryption !== "safeStorage" ||
+      secrets.desktopSecretStoragePolicyBackend() === "safeStorage";
+    let failure: unknown = null;
+    try {
+      if (isReadable && secrets.isConnectionReady(credential)) return true;
+    } catch (error) {
+      failure = error;
+    }
+    if (await accounts.isModelSource()) return true;
+    if (failure) throw failure;
+    return false;
   }
 
   /** An existing `config.toml` is never regenerated here: the Control UI edits it through the gateway. */
@@ -106,7 +124,7 @@ export class StartupConnection {
         profile,
         ["initialize-unconfigured", "--home", profile.home, ...boundTo(inspection), ...lock, "--json"],
         {
-          input: JSON.stringify({ config: renderUnconfiguredDesktopConfig(locale.current, setup.refusals) }),
+          input: JSON.stringify({ config: renderUnconfiguredDesktopConfig(locale.current, setup) }),
           writerReserved: true,
         },
       );

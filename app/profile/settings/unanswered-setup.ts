@@ -3,14 +3,16 @@ import { join } from "node:path";
 import { atomicWriteFile } from "../../core/atomic-write-file.ts";
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
 import { recordOf } from "../../core/record.ts";
-import { PRIVACY_REFUSALS, type PrivacyRefusal } from "../config-toml/privacy-refusals.ts";
+import { chosenFolders } from "../config-toml/chosen-folders.ts";
+import type { InheritedSettings } from "../config-toml/config-toml.ts";
+import { type PrivacyRefusal, refusalsOf } from "../config-toml/privacy-refusals.ts";
 import { readOptionalDesktopText } from "../read-optional-text.ts";
 
-/** The set-up of a new profile, or after a reset, that its user has neither saved nor declined. */
-export interface UnansweredSetup {
-  /** What the settings that were reset had refused. The new `config.toml` takes it over. */
-  readonly refusals: readonly PrivacyRefusal[];
-}
+/**
+ * The set-up of a new profile, or after a reset, that its user has neither saved nor declined: what the new `config.toml`
+ * takes over from the settings before it.
+ */
+export type UnansweredSetup = InheritedSettings;
 
 /**
  * Keeps in a file that the user is still to be asked: an application that ends while it asks would otherwise find a profile that
@@ -30,7 +32,14 @@ export class UnansweredSetupFile {
   /** Null when nothing waits for an answer. */
   async read(): Promise<UnansweredSetup | null> {
     const text = await readOptionalDesktopText(this.#path).catch(() => "");
-    return text === null ? null : { refusals: parseRefusals(text) };
+    return text === null ? null : parseSetup(text);
+  }
+
+  /** Has the new `config.toml` refuse these too. */
+  async addRefusals(refusals: readonly PrivacyRefusal[]): Promise<void> {
+    if (refusals.length === 0) return;
+    const setup = await this.read();
+    await this.write({ ...setup, refusals: refusalsOf(refusals, setup?.refusals) });
   }
 
   async write(setup: UnansweredSetup | null): Promise<void> {
@@ -41,11 +50,11 @@ export class UnansweredSetupFile {
 }
 
 /** That the file is there says enough, whatever has become of its text. */
-function parseRefusals(text: string): PrivacyRefusal[] {
+function parseSetup(text: string): UnansweredSetup {
   try {
-    const refusals = recordOf(JSON.parse(text))?.refusals;
-    return Array.isArray(refusals) ? PRIVACY_REFUSALS.filter((known) => refusals.includes(known)) : [];
+    const setup = recordOf(JSON.parse(text)) ?? {};
+    return { refusals: refusalsOf(setup.refusals), ...chosenFolders(setup) };
   } catch {
-    return [];
+    return { refusals: [] };
   }
 }

@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -36,9 +37,12 @@ describe("a launch", () => {
   let log: string[];
   /** What happens elsewhere while this launch stands still. */
   let meanwhile: () => void;
+  /** What this launch knows of the run before. */
+  let notes: Departure;
   const launch = (...deepLinkArguments: string[]) => {
     const record = (event: string) => void log.push(event);
     const { application } = host;
+    notes = new Departure(application);
     return new InstanceLock({
       platform: host,
       clock,
@@ -46,7 +50,7 @@ describe("a launch", () => {
       log: record,
       startupLog: record,
       locale: new DesktopLocale(application),
-      departure: new Departure(application),
+      departure: notes,
       handedOver: () => {},
       sleepBlocking: (milliseconds) => {
         now += milliseconds;
@@ -84,6 +88,17 @@ describe("a launch", () => {
     };
     expect(launch().acquireSingleInstanceLockWithRetry()).toBe(true);
     expect([now - start, existsSync(userData)]).toEqual([askedAfter, true]);
+  });
+
+  it("waits for no deletion whose process has ended, and knows that something is left", () => {
+    host.instance.isHeldElsewhere = false;
+    departure.note("deleting");
+    departure.nameDeleter(process.pid);
+    expect(departure.isFolderGoing).toBe(true);
+    departure.nameDeleter(spawnSync(process.execPath, ["--version"]).pid);
+    meanwhile = () => expect.unreachable();
+    expect(launch().acquireSingleInstanceLockWithRetry()).toBe(true);
+    expect([notes.hasLeftData, notes.read()]).toEqual([true, null]);
   });
 
   it("leaves in silence when the running instance shows a window", async () => {

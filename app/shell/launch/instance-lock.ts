@@ -99,8 +99,8 @@ export class InstanceLock {
    */
   #letFolderGo(deadline: number): void {
     const { clock, departure, platform } = this.#deps;
-    if (departure.read() !== "deleting") return;
-    while (departure.read() === "deleting" && clock.monotonic() < deadline) {
+    if (!departure.isFolderGoing) return;
+    while (departure.isFolderGoing && clock.monotonic() < deadline) {
       this.#deps.sleepBlocking(POLL_SPACING_MS);
     }
     mkdirSync(platform.application.userDataDir, { recursive: true, mode: 0o700 });

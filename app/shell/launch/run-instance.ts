@@ -107,8 +107,8 @@ function listenToApplication(deps: InstanceDeps): void {
 
 /** The order is what users and pages see. */
 async function runReadySequence(deps: InstanceDeps): Promise<void> {
-  const { activation, deepLinks, locale, menu, platform, startupLog, telemetry, tray, updates, windows } =
-    deps;
+  const { activation, deepLinks, departure, locale, menu, platform, startupLog, telemetry, tray } = deps;
+  const { updates, windows } = deps;
   const { application, power } = platform;
   startupLog("app_ready");
   const stopTellingPages = power.resumed.listen(() => {
@@ -132,7 +132,25 @@ async function runReadySequence(deps: InstanceDeps): Promise<void> {
   power.resumed.listen(() => telemetry.setForeground(windows.desktopReliabilityIsForeground()));
 
   activation.hasBegun = true;
-  if (deepLinks.isOpenPending) void deepLinks.activatePendingDesktopDeepLink();
-  else void deps.openOrResumeDesktopApp();
+  const opened = deepLinks.isOpenPending
+    ? deepLinks.activatePendingDesktopDeepLink()
+    : deps.openOrResumeDesktopApp();
+  if (departure.hasLeftData) void opened.then(() => tellOfUnfinishedDeletion(deps));
   updates.start();
+}
+
+/** Whoever has wanted everything deleted must not take it for done. */
+async function tellOfUnfinishedDeletion({ log, locale, platform, windows }: InstanceDeps): Promise<void> {
+  log("data_deletion_unfinished");
+  const window = windows.currentMainWindow();
+  const question = {
+    kind: "warning",
+    title: locale.text("cleanup.unfinishedTitle"),
+    message: locale.text("cleanup.unfinishedMessage"),
+    buttons: ["OK"],
+    defaultButton: 0,
+    cancelButton: 0,
+  } as const;
+  // The application may be on its way out again.
+  await platform.dialogs.askUser(window?.isVisible ? window : null, question).catch(() => {});
 }

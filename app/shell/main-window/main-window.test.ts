@@ -78,7 +78,7 @@ beforeEach(async () => {
       },
     },
     previewLeases: { revokeAll: async () => {} },
-    accounts: { entries: new Map(), observeWindow: () => {} },
+    accounts: { observeWindow: () => {}, withdrawOffers: () => {} },
     guardBrowserReload: (action) => {
       if (tabs.mayClose) action();
     },

@@ -34,8 +34,8 @@ export interface MainWindowDeps extends Pick<PageHealthDeps, "clock" | "exit" | 
   };
   readonly previewLeases: { revokeAll(): Promise<unknown> };
   readonly accounts: {
-    readonly entries: ReadonlyMap<string, { readonly account: { invalidatePrimaryActivation(): void } }>;
     observeWindow(window: AppWindow): void;
+    withdrawOffers(): void;
   };
   /** Runs the action once no browser tab is left; when the user keeps the tabs, never. */
   guardBrowserReload(action: () => void): void;
@@ -105,9 +105,7 @@ export class MainWindow {
 
   /** An account's offer to become the primary one ends with the document that it was made to. */
   #endAccountOffers(page: Page): void {
-    const end = () => {
-      for (const { account } of this.#deps.accounts.entries.values()) account.invalidatePrimaryActivation();
-    };
+    const end = () => this.#deps.accounts.withdrawOffers();
     page.navigationCommitted.listen(({ isTopFrame }) => {
       if (isTopFrame) end();
     });

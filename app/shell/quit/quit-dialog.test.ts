@@ -1,6 +1,7 @@
 import { expect, it } from "vitest";
 import { createMemoryPlatform, type MemoryOptions } from "../../../hosts/memory/host.ts";
-import { DesktopQuitDialog, type DesktopQuitDialogOptions, placeOverParent } from "./quit-dialog.ts";
+import { placeOverParent } from "../../core/place-over-parent.ts";
+import { DesktopQuitDialog, type DesktopQuitDialogOptions } from "./quit-dialog.ts";
 import {
   buildDesktopQuitDialogHtml,
   normalizeDesktopQuitDialogPalette,

@@ -1,9 +1,10 @@
 import { QUIT_DIALOG_RESPOND } from "../../bridge/operations.ts";
 import type { DesktopLog } from "../../core/desktop-log.ts";
 import type { DesktopLocaleId } from "../../core/languages.ts";
+import { placeOverParent } from "../../core/place-over-parent.ts";
 import { recordOf } from "../../core/record.ts";
 import type { Bridge } from "../../platform/bridge.ts";
-import type { Bounds, Size } from "../../platform/events.ts";
+import type { Size } from "../../platform/events.ts";
 import type { Theme } from "../../platform/theme.ts";
 import type { AppWindow, Windows } from "../../platform/windows.ts";
 import {
@@ -42,19 +43,6 @@ function dialogSize({ background, detail }: DesktopQuitDialogOptions): Size {
   const hasBackground = background !== undefined;
   const lines = (hasBackground ? 1 : 0) + (detail ? 1 : 0);
   return { width: hasBackground ? 520 : 480, height: 224 + 32 * lines };
-}
-
-/** Centred over the parent, and whole on the screen also when the parent is not. */
-export function placeOverParent(parent: Bounds, size: Size, workArea: Bounds): Bounds {
-  const along = (start: number, length: number, own: number, areaStart: number, areaLength: number) => {
-    const centred = Math.round(start + (length - own) / 2);
-    return Math.max(areaStart, Math.min(centred, areaStart + areaLength - own));
-  };
-  return {
-    x: along(parent.x, parent.width, size.width, workArea.x, workArea.width),
-    y: along(parent.y, parent.height, size.height, workArea.y, workArea.height),
-    ...size,
-  };
 }
 
 /** Asks one question in a small window in the application's own theme and language. Whatever goes wrong is a "cancel". */

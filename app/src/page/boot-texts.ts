@@ -22,6 +22,9 @@ const en = {
   "timedOut.title": "Your profile needs more time",
   "timedOut.message":
     "Pellowmarsh did not get through your profile in time. The disk may be busy, or the profile very large. Your data is safe. Wait a moment, then choose “Continue”.",
+  "diskFull.title": "Your disk is full",
+  "diskFull.message":
+    "Pellowmarsh needs some room to open your profile. Your data is safe. Delete files that you don’t need any more, then choose “Continue”.",
   "missing.title": "A part of Pellowmarsh is missing",
   "missing.message":
     "The installation is incomplete. Quit Pellowmarsh and install it again. Your data stays as it is.",
@@ -96,6 +99,9 @@ const de: Texts = {
   "timedOut.title": "Ihr Profil braucht mehr Zeit",
   "timedOut.message":
     "Pellowmarsh ist mit Ihrem Profil nicht rechtzeitig fertig geworden. Vielleicht ist der Datenträger ausgelastet oder das Profil sehr groß. Ihre Daten sind sicher. Warten Sie einen Moment, und wählen Sie dann „Weiter“.",
+  "diskFull.title": "Ihr Datenträger ist voll",
+  "diskFull.message":
+    "Pellowmarsh braucht etwas Platz, um Ihr Profil zu öffnen. Ihre Daten sind sicher. Löschen Sie Dateien, die Sie nicht mehr brauchen, und wählen Sie dann „Weiter“.",
   "missing.title": "Ein Teil von Pellowmarsh fehlt",
   "missing.message":
     "Die Installation ist unvollständig. Beenden Sie Pellowmarsh, und installieren Sie es erneut. Ihre Daten bleiben erhalten.",
@@ -170,6 +176,9 @@ const fr: Texts = {
   "timedOut.title": "Votre profil demande plus de temps",
   "timedOut.message":
     "Pellowmarsh n’a pas fini d’examiner votre profil à temps. Le disque est peut-être très sollicité, ou le profil très volumineux. Vos données sont intactes. Patientez un instant, puis choisissez « Continuer ».",
+  "diskFull.title": "Votre disque est plein",
+  "diskFull.message":
+    "Pellowmarsh a besoin d’un peu de place pour ouvrir votre profil. Vos données sont intactes. Supprimez des fichiers dont vous n’avez plus besoin, puis choisissez « Continuer ».",
   "missing.title": "Il manque une partie de Pellowmarsh",
   "missing.message":
     "L’installation est incomplète. Quittez Pellowmarsh et réinstallez-le. Vos données seront conservées.",
@@ -242,6 +251,9 @@ const es: Texts = {
   "timedOut.title": "Su perfil necesita más tiempo",
   "timedOut.message":
     "Pellowmarsh no terminó de revisar su perfil a tiempo. Puede que el disco esté ocupado o que el perfil sea muy grande. Sus datos están a salvo. Espere un momento y elija «Continuar».",
+  "diskFull.title": "Su disco está lleno",
+  "diskFull.message":
+    "Pellowmarsh necesita algo de espacio para abrir su perfil. Sus datos están a salvo. Elimine archivos que ya no necesite y elija «Continuar».",
   "missing.title": "Falta una parte de Pellowmarsh",
   "missing.message":
     "La instalación está incompleta. Salga de Pellowmarsh y vuelva a instalarlo. Sus datos se conservarán.",
@@ -313,6 +325,9 @@ const ja: Texts = {
   "timedOut.title": "プロファイルの確認に時間がかかっています",
   "timedOut.message":
     "プロファイルの確認が時間内に終わりませんでした。ディスクの負荷が高いか、プロファイルが非常に大きい可能性があります。データは安全です。しばらく待ってから「続ける」を選んでください。",
+  "diskFull.title": "ディスクの空き容量がありません",
+  "diskFull.message":
+    "プロファイルを開くには、ディスクに少し空きが必要です。データは安全です。不要なファイルを削除してから「続ける」を選んでください。",
   "missing.title": "Pellowmarsh の一部が見つかりません",
   "missing.message":
     "インストールが不完全です。Pellowmarsh を終了して、もう一度インストールしてください。データはそのまま残ります。",
@@ -383,6 +398,9 @@ const zhHans: Texts = {
   "timedOut.title": "您的配置文件需要更多时间",
   "timedOut.message":
     "Pellowmarsh 未能及时检查完您的配置文件。磁盘可能繁忙，或者配置文件非常大。您的数据是安全的。请稍候，然后点击“继续”。",
+  "diskFull.title": "磁盘已满",
+  "diskFull.message":
+    "Pellowmarsh 需要一些可用空间才能打开您的配置文件。您的数据是安全的。请删除不再需要的文件，然后点击“继续”。",
   "missing.title": "Pellowmarsh 缺少部分文件",
   "missing.message": "安装不完整。请退出 Pellowmarsh 并重新安装。您的数据会保留。",
   "moved.title": "请将 Pellowmarsh 移到“应用程序”",

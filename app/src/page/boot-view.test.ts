@@ -92,7 +92,7 @@ it("offers a reset last, and only where it may help", () => {
     return shownLast.includes("askReset");
   };
   const codes = ["profile_in_use", "gateway_not_ready", "gateway_port_lost", "runtime_missing"] as const;
-  const others = ["profile_timed_out", "application_moved"] as const;
+  const others = ["profile_timed_out", "application_moved", "disk_full"] as const;
   for (const code of [...codes, ...others]) expect(offers("profile", { message: "", code })).toBe(false);
   for (const stable_code of ["config_newer", "profile_operation_running"]) {
     expect(offers("profile", null, { stable_code })).toBe(false);

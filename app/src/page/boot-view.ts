@@ -80,6 +80,7 @@ const PROBLEMS: Readonly<Record<StartupFailureCode, Problem>> = {
   gateway_port_lost: FAILED,
   runtime_missing: { title: "missing.title", message: "missing.message", actions: [QUIT, RESUME] },
   profile_timed_out: { title: "timedOut.title", message: "timedOut.message", actions: [RESUME] },
+  disk_full: { title: "diskFull.title", message: "diskFull.message", actions: [RESUME] },
   application_moved: { title: "moved.title", message: "moved.message", actions: [QUIT, RESUME] },
 };
 

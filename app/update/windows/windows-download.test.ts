@@ -177,6 +177,23 @@ describe("an installer that is ready", () => {
     test.restart({ environment });
     expect(await test.updates.handlers.getUpdateState()).toMatchObject({ status: "idle" });
   });
+
+  it("is not offered to the version that it has installed", async () => {
+    test.restart({ environment, version: "2.5.0" });
+    expect(await test.updates.handlers.getUpdateState()).toMatchObject({ status: "idle" });
+  });
+
+  it("is not trusted when somebody exchanges it while Windows looks at its signature", async () => {
+    const { signature } = test.windows;
+    Object.defineProperty(test.windows, "signature", {
+      get: () => {
+        writeFileSync(join(folder(), INSTALLER), Buffer.alloc(RELEASE.installerBytes));
+        return signature;
+      },
+    });
+    expect(await test.ask("downloadUpdate")).toMatchObject({ errorCode: "integrity_failed" });
+    expect(test.host.asked("revealPath")).toEqual([]);
+  });
 });
 
 describe("looks at the signature", () => {

@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { ChildProcess } from "node:child_process";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { FakeClock } from "../../../hosts/memory/fake-clock.ts";
 import { TestUpdates } from "../testing.ts";
 
@@ -62,6 +63,19 @@ it("stays when a sign-in could not be saved", async () => {
   });
   expectRunning();
   expect([test.gatewayStops, test.installers]).toEqual([0, []]);
+});
+
+it.each<[string, () => unknown]>([
+  ["somebody writes", () => vi.spyOn(test.ground.writers, "activeCount", "get").mockReturnValue(1)],
+  ["a gateway lives", () => test.livingGateways.push(new ChildProcess())],
+])("starts no installer when %s at the last look", async (_, disturb) => {
+  disturb();
+  expect(await test.ask("relaunchToUpdate")).toMatchObject({
+    status: "downloaded",
+    errorCode: "install_failed",
+  });
+  expectRunning();
+  expect([test.gatewayStops, test.installers]).toEqual([1, []]);
 });
 
 it("leaves the application to a repair that has begun meanwhile, and asks for the user's quit again", async () => {

@@ -158,6 +158,8 @@ async function reload(
 ): Promise<undefined> {
   const { browserNavigationError, contents, documentUrl, kind } = record;
   if (kind !== "url-preview") {
+    // Its first document is on its way. A reload would break that off, and reload the empty page before it.
+    if (!record.initialDocumentCommitted) return;
     contents.reload({ bypassCache: ignoreCache }).catch(() => {});
     return;
   }

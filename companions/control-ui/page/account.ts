@@ -1,4 +1,6 @@
 /** The user's account as the desktop tells of it, and in words that help. */
+import { useAnswer } from "./controls.tsx";
+import type { Desktop } from "./desktop.ts";
 
 export type Source = "manual" | "account";
 export type MediaKind = "image" | "video";
@@ -34,6 +36,15 @@ export interface AccountState {
   readonly pendingRevocation: boolean;
   readonly loginExpiresAt: number | null;
   readonly primaryActivation?: { readonly id: string } | null;
+}
+
+/** The account as it is now; nothing until the desktop has answered. */
+export function useAccount(desktop: Desktop): { readonly account?: AccountState; readonly error?: string } {
+  const { value: asked, error } = useAnswer(() => desktop.call<AccountState>("getAccountState"));
+  const heard = desktop.latest("onAccountState")?.data as AccountState | undefined;
+  if (error) return { error };
+  if (!asked) return {};
+  return { account: heard && heard.revision > asked.revision ? heard : asked };
 }
 
 /** Whether the account's models answer now. */

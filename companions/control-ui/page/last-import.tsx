@@ -3,7 +3,7 @@ import type { Gateway } from "./gateway.ts";
 import { type ImportResult, outcomeOf } from "./imports.ts";
 import type { ViewProps } from "./views.ts";
 
-/** How the last import went. The page that had asked for it has gone since, with the profile that it belonged to. */
+/** How the last import went. The page that had asked for it may have gone since, with the profile that it belonged to. */
 export function LastImport({ desktop, gateway }: Pick<ViewProps, "desktop"> & { readonly gateway: Gateway }) {
   const { connection } = gateway;
   const isReady = connection?.status === "ready";

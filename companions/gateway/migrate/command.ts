@@ -7,7 +7,7 @@ import { Profile } from "../profile.ts";
 import { ProfileLock } from "../profile-lock.ts";
 import { forgetAbandonedImports, importHome } from "./import.ts";
 import { matchingReceipts } from "./receipts.ts";
-import { countSessions, listFiles, SOURCE_KINDS } from "./source-home.ts";
+import { countSessions, listHome, SOURCE_KINDS, sizeOf } from "./source-home.ts";
 
 /** Less than the caller waits. */
 const LOCK_WAIT_MS = 50_000;
@@ -40,7 +40,6 @@ function parseOptions(words: readonly string[]) {
 type Options = ReturnType<typeof parseOptions>;
 
 function describeCandidate({ kind, source }: Options, target: Profile) {
-  const files = listFiles(source.home);
   return {
     candidate: {
       kind,
@@ -48,7 +47,7 @@ function describeCandidate({ kind, source }: Options, target: Profile) {
       version: readOptional(`${source.state}/version`)?.toString("utf8").trim() ?? null,
       estimated_activity_at: statSync(source.home).mtime.toISOString(),
       session_count: countSessions(source),
-      size_bytes: files.reduce((sum, { size }) => sum + size, 0),
+      size_bytes: sizeOf(listHome(source.home)),
       previously_imported: (matchingReceipts(target, identityOf(source, kind, target)) ?? []).length > 0,
     },
   };

@@ -6,7 +6,13 @@ import { randomUUID } from "node:crypto";
 import { cpSync, readdirSync, rmSync, statfsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, relative } from "node:path";
-import { isDirectory, makePrivateDirectory, readOptional, writeFlushed } from "../../common/files.ts";
+import {
+  isDirectory,
+  makePrivateDirectory,
+  rawPath,
+  readOptional,
+  writeFlushed,
+} from "../../common/files.ts";
 import { configuredDirectory, parseConfig } from "../configuration.ts";
 import { Profile } from "../profile.ts";
 import { ProfileLock } from "../profile-lock.ts";
@@ -14,8 +20,9 @@ import { openJournals, removeJournal, writeJournal } from "../recovery/journal.t
 import { finishReplacement, isFilledDirectory } from "../recovery/repairs.ts";
 import { raiseRevision, readRevision } from "../recovery/revision.ts";
 import { editToml } from "../toml-edit.ts";
+import { copyHome } from "./copy-home.ts";
 import { RECEIPT, receiptRoot } from "./receipts.ts";
-import { countSessions, isLeftBehind, listFiles, providerConnection } from "./source-home.ts";
+import { countSessions, isCopied, listHome, providerConnection, sizeOf } from "./source-home.ts";
 
 export interface ImportRequest {
   readonly source: Profile;
@@ -108,21 +115,25 @@ function failureOf(error: unknown): ReportItem {
 function describe(request: ImportRequest, inUse: { readonly source: boolean; readonly target: boolean }) {
   const { isApplied, kind, source, target } = request;
   const { bavail, bsize } = statfsSync(target.userData);
+  const entries = listHome(source.home);
   const preflight: Preflight = {
     source_gateway_running: inUse.source,
     target_gateway_running: inUse.target,
     schema_ahead: configVersion(source) > SUPPORTED_CONFIG_VERSION,
-    disk_required_bytes: listFiles(source.home).reduce((sum, { size }) => sum + size, 0),
+    disk_required_bytes: sizeOf(entries),
     disk_free_bytes: bavail * bsize,
     session_count: countSessions(source),
   };
-  const plan = readdirSync(source.home)
-    .filter((name) => !isLeftBehind(name))
-    .map((name): ReportItem => {
-      const [from, destination] = [join(source.home, name), join(target.home, name)];
-      const status = isApplied ? "migrated" : "planned";
-      return { kind: "data", status, reason: "", source: from, destination, details: {} };
-    });
+  const plan = entries.flatMap((entry): ReportItem[] => {
+    const name = rawPath(entry.path).toString();
+    const item = { kind: "data", source: join(source.home, name), details: {} };
+    if (!isCopied(entry)) {
+      return [{ ...item, status: "skipped", reason: "a connection of a running program", destination: null }];
+    }
+    if (name.includes("/")) return [];
+    const status = isApplied ? "migrated" : "planned";
+    return [{ ...item, status, reason: "", destination: join(target.home, name) }];
+  });
   return {
     source: source.home,
     source_kind: kind,
@@ -199,17 +210,15 @@ async function replace(request: ImportRequest, report: Report, step: ImportStep)
   const backup = join(target.userData, "backups", "profile-import", transaction, "pellowmarsh");
   try {
     makePrivateDirectory(staging);
-    const before = listFiles(source.home);
-    cpSync(source.home, home.home, {
-      recursive: true,
-      verbatimSymlinks: true,
-      preserveTimestamps: true,
-      filter: (path) => !isLeftBehind(relative(source.home, path)),
-    });
-    const isSame = JSON.stringify(before) === JSON.stringify(listFiles(source.home));
-    if (!isSame) throw new SourceChanged();
+    const entries = listHome(source.home);
+    copyHome(entries, source.home, home.home);
+    const marks = (found: typeof entries) =>
+      found.map(({ path, status }) => `${path}:${status.size}:${status.mtimeMs}`).join("\n");
+    if (marks(entries) !== marks(listHome(source.home))) throw new SourceChanged();
     const { text, transforms } = movedDirectories(source, target);
     if (transforms.length > 0) writeFlushed(home.config, text);
+    // The user stays signed in: only a sign-out ends a session at the account's service.
+    if (isDirectory(target.account)) cpSync(target.account, home.account, { recursive: true });
     // Nobody can mistake the new home for a state of the old one.
     raiseRevision(home, readRevision(target));
     makePrivateDirectory(receiptRoot(home));

@@ -1,4 +1,15 @@
-import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { spawnSync } from "node:child_process";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import { finished, installTestRuntime, TestProfile } from "../testing.ts";
@@ -14,9 +25,14 @@ afterAll(() => runtime.remove());
 beforeEach(() => {
   profile = new TestProfile(runtime.launcher, "mine = 1\n");
   writeFileSync(join(profile.home, "workspace", "mine.txt"), "mine");
+  mkdirSync(join(profile.home, "desktop-account"), { mode: 0o700 });
+  writeFileSync(join(profile.home, "desktop-account", "key"), "mine", { mode: 0o600 });
   old = join(profile.userData, "old", ".pellowmarsh");
   mkdirSync(join(old, "workspace"), { recursive: true });
   mkdirSync(join(old, "state", "sessions"), { recursive: true });
+  // It may be somebody else's.
+  mkdirSync(join(old, "desktop-account"));
+  writeFileSync(join(old, "desktop-account", "key"), "theirs");
   writeFileSync(join(old, "state", "sessions", "1.json"), "{}");
   writeFileSync(join(old, "workspace", "theirs.txt"), "theirs");
   const llm = '[llm]\nprovider = "anthropic"\napi_key_env = "ANTHROPIC_API_KEY"\n';
@@ -96,7 +112,41 @@ test.each([
     expect(holder()).toBe(isCommitted ? "theirs" : "mine");
     expect((await verify()).outcome).toBe(isCommitted ? "verified" : "not_found");
     expect(readdirSync(profile.userData).filter((name) => name.startsWith(".pellowmarsh"))).toEqual([]);
+    expect(profile.read(join(profile.home, "desktop-account", "key"))).toBe("mine");
     // Whatever was interrupted is no obstacle for another one.
+    profile.control.setFaults([]);
+    expect((await replace()).code).toBe(0);
+  },
+);
+
+test("copies a home as it lies on the disk, and names what is no file", async () => {
+  const workspace = join(old, "workspace");
+  const odd = Buffer.concat([Buffer.from(`${workspace}/`), Buffer.from([0xff, 0x2e])]);
+  writeFileSync(odd, "odd", { mode: 0o400 });
+  spawnSync("mkfifo", [join(workspace, "pipe")]);
+  symlinkSync("../../elsewhere", join(workspace, "out"));
+  symlinkSync("theirs.txt", join(workspace, "in"));
+  const { code, report } = await replace();
+  expect(code).toBe(0);
+  const skipped = report.items.filter(({ status }: { status: string }) => status === "skipped");
+  expect(skipped).toMatchObject([{ kind: "data", source: join(workspace, "pipe") }]);
+  const copy = join(profile.home, "workspace");
+  expect(readdirSync(copy, { encoding: "buffer" })).toHaveLength(4);
+  expect(readFileSync(Buffer.concat([Buffer.from(`${copy}/`), odd.subarray(-2)]), "utf8")).toBe("odd");
+  const links = ["in", "out"].map((name) => readlinkSync(join(copy, name)));
+  expect(links).toEqual(["theirs.txt", join(realpathSync(profile.userData), "old", "elsewhere")]);
+});
+
+test.each(["", "{}", '{"moves":[{"from":"/etc"}]}'])(
+  "a journal that reads %j brings back the home that was moved away",
+  async (text) => {
+    profile.control.setFaults([{ id: "kill", at: "migrate apply between-moves", do: "die" }]);
+    expect((await replace()).signal).toBe("SIGKILL");
+    writeFileSync(join(profile.userData, ".pellowmarsh.profile-replace.json"), text);
+    const { answer } = await profile.recover("recover-transaction", await profile.binding());
+    expect([answer.stable_code, holder()]).toEqual(["canonical_workspace", "mine"]);
+    const kept = readdirSync(join(profile.userData, "backups"));
+    expect(kept.filter((name) => name.startsWith("damaged-profile-replace"))).toHaveLength(1);
     profile.control.setFaults([]);
     expect((await replace()).code).toBe(0);
   },

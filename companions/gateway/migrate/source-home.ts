@@ -1,7 +1,7 @@
 /** An older installation's home, as an import finds it. */
-import { lstatSync, readdirSync } from "node:fs";
+import { lstatSync, readdirSync, type Stats } from "node:fs";
 import { join } from "node:path";
-import { isDirectory, readOptional } from "../../common/files.ts";
+import { bytewiseNamesIn, bytewisePath, isDirectory, rawPath, readOptional } from "../../common/files.ts";
 import { record } from "../../common/http.ts";
 import { parseConfig } from "../configuration.ts";
 import type { Profile } from "../profile.ts";
@@ -10,16 +10,31 @@ export const SOURCE_KINDS = ["cli-home", "desktop-home", "windows-portable"];
 /** Only such a variable carries a key. */
 const KEY_VARIABLE = /^[a-z_][a-z0-9_]*_(key|token)$/i;
 
-/** Every file and folder below a home: what an import copies. Links count by themselves. */
-export function listFiles(
-  home: string,
-): { readonly path: string; readonly size: number; readonly mark: string }[] {
-  return readdirSync(home, { recursive: true, encoding: "utf8" })
+export interface HomeEntry {
+  /** Within the home, with one character for each byte. */
+  readonly path: string;
+  readonly status: Stats;
+}
+
+/** Everything below a home that an import looks at, folders before what is in them. Links count by themselves. */
+export function listHome(home: string, folder = ""): HomeEntry[] {
+  const root = bytewisePath(home);
+  return bytewiseNamesIn(`${root}/${folder}`)
+    .map((name) => folder + name)
     .filter((path) => !isLeftBehind(path))
-    .map((path) => {
-      const { mtimeMs, size } = lstatSync(join(home, path));
-      return { path, size, mark: `${path}:${size}:${mtimeMs}` };
+    .flatMap((path) => {
+      const entry = { path, status: lstatSync(rawPath(`${root}/${path}`)) };
+      return entry.status.isDirectory() ? [entry, ...listHome(home, `${path}/`)] : [entry];
     });
+}
+
+export function sizeOf(entries: readonly HomeEntry[]): number {
+  return entries.reduce((sum, { status }) => sum + status.size, 0);
+}
+
+/** Sockets and pipes belong to programs that run, and hold nothing. */
+export function isCopied({ status }: HomeEntry): boolean {
+  return status.isFile() || status.isDirectory() || status.isSymbolicLink();
 }
 
 /** What belongs to the old installation alone: its running gateway, its sign-in, and the receipts of its own imports. */

@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import { finished, installTestRuntime, TestProfile } from "../testing.ts";
@@ -75,6 +83,22 @@ test("deletes nothing for a listing that no longer holds", async () => {
     report: { outcome: "blocked", stable_code: "stale_transaction" },
   });
   expect(existsSync(profile.credential)).toBe(true);
+});
+
+test.skipIf(process.getuid?.() === 0)("what cannot go keeps nothing beside it", async () => {
+  const stuck = join(profile.home, "stuck");
+  mkdirSync(stuck);
+  writeFileSync(join(stuck, "file"), "");
+  chmodSync(stuck, 0o500);
+  const { report } = await run(
+    "cleanup-apply",
+    "delete-current-profile",
+    bindingOf(await listed("delete-current-profile")),
+  );
+  expect(report?.outcome).toBe("partial");
+  const [left = ""] = aside();
+  expect(readdirSync(join(profile.userData, left), { recursive: true })).toEqual(["stuck", "stuck/file"]);
+  chmodSync(join(profile.userData, left, "stuck"), 0o700);
 });
 
 test("deletes everything after the application's end, and only what was approved whole", async () => {

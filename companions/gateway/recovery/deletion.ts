@@ -3,9 +3,9 @@
  * another name, and only then goes, what holds keys before the rest.
  */
 import { randomUUID } from "node:crypto";
-import { readdirSync, renameSync, rmSync } from "node:fs";
+import { lstatSync, readdirSync, renameSync, rmdirSync, unlinkSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { exists, isDirectory } from "../../common/files.ts";
+import { bytewiseNamesIn, bytewisePath, exists, isDirectory, rawPath } from "../../common/files.ts";
 
 const ASIDE = /^\.deleted-[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}-(.+)$/;
 /** Where keys lie, seen from the user-data folder and from the profile's home. */
@@ -22,16 +22,29 @@ export function putAside(path: string): string {
   }
 }
 
-/** Never through a link. Answers whether it is gone. */
+/** Answers whether it is gone. What cannot go keeps nothing else. */
 export function remove(path: string): boolean {
-  const options = { recursive: true, force: true, maxRetries: 3 };
-  try {
-    if (isDirectory(path)) for (const name of KEYS) rmSync(join(path, name), options);
-    rmSync(path, options);
-  } catch {
-    // What is left is told by the answer.
-  }
+  for (const name of KEYS) if (isDirectory(path)) removeTree(bytewisePath(join(path, name)));
+  // A program that is ending may still have written there.
+  for (let tries = 0; tries < 3 && exists(path); tries++) removeTree(bytewisePath(path));
   return !exists(path);
+}
+
+/** Never through a link, and never into a mounted folder: that one refuses to go before anybody looks whether it is empty. */
+function removeTree(path: string): void {
+  const raw = rawPath(path);
+  try {
+    if (!lstatSync(raw).isDirectory()) return unlinkSync(raw);
+    try {
+      return rmdirSync(raw);
+    } catch (error) {
+      if (!["ENOTEMPTY", "EEXIST"].includes((error as NodeJS.ErrnoException).code ?? "")) return;
+    }
+    for (const name of bytewiseNamesIn(path)) removeTree(`${path}/${name}`);
+    rmdirSync(raw);
+  } catch {
+    // It has gone by itself, or it stays, and its neighbours' turn comes.
+  }
 }
 
 /** Empty for a folder that may not be listed, as the one above the user-data folder: that is no reason to stop. */

@@ -42,10 +42,20 @@ function isFresh(profile: Profile): boolean {
   }
 }
 
-/** The configuration; null when the file is there but can't be understood. */
-function readConfig(profile: Profile): ConfigTable | null {
+/**
+ * The configuration; null when the file is there but can't be understood. An empty one is what a power cut leaves, as long as
+ * there is a copy to restore: whoever empties it on purpose leaves a blank line at least.
+ */
+export function readConfig(profile: Profile): ConfigTable | null {
   if (isDirectory(profile.config)) return null;
-  return parseConfig(readOptional(profile.config)?.toString("utf8") ?? "");
+  const text = readOptional(profile.config)?.toString("utf8");
+  return text === "" && lastGoodConfig(profile) ? null : parseConfig(text ?? "");
+}
+
+/** The text that a damaged configuration is restored from; null when there is none. */
+export function lastGoodConfig(profile: Profile): string | null {
+  const text = readOptional(profile.lastConfig)?.toString("utf8");
+  return text && parseConfig(text) ? text : null;
 }
 
 interface Locations {

@@ -2,8 +2,10 @@
  * Journals of operations that take several steps. They lie beside the profile's home while the operation runs; one that
  * stays behind tells the next command what was interrupted.
  */
-import { rmSync } from "node:fs";
-import { flushDirectory, readOptional, replaceFile } from "../../common/files.ts";
+import { randomUUID } from "node:crypto";
+import { renameSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { flushDirectory, makePrivateDirectory, readOptional, replaceFile } from "../../common/files.ts";
 import { record } from "../../common/http.ts";
 import { startIdentity } from "../process-identity.ts";
 import type { JournalKind, Profile } from "../profile.ts";
@@ -27,10 +29,10 @@ const KINDS: readonly JournalKind[] = [
 ];
 
 export function readJournal(profile: Profile, kind: JournalKind): Journal | null {
-  const text = readOptional(profile.journal(kind));
-  if (!text) return null;
   let notes: Journal["notes"] = {};
   try {
+    const text = readOptional(profile.journal(kind));
+    if (!text) return null;
     notes = record(JSON.parse(text.toString("utf8"))) ?? {};
   } catch {
     // Its existence alone says that the operation was interrupted.
@@ -60,6 +62,14 @@ export function writeJournal(
     profile.journal(kind),
     JSON.stringify({ ...notes, schema_version: 1, transaction_id: transactionId, ...writer }),
   );
+}
+
+/** Keeps one that nobody can follow for people who help. */
+export function putJournalAside(profile: Profile, kind: JournalKind): void {
+  const backups = join(profile.userData, "backups");
+  makePrivateDirectory(backups);
+  renameSync(profile.journal(kind), join(backups, `damaged-${kind}-${randomUUID()}.json`));
+  flushDirectory(profile.userData);
 }
 
 export function removeJournal(profile: Profile, kind: JournalKind): void {

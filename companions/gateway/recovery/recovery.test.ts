@@ -132,6 +132,17 @@ const findings = [
     check: () => expect(profile.read(profile.config)).toContain("[llm]"),
   },
   {
+    name: "a configuration that a power cut has emptied",
+    damage: () => {
+      writeFileSync(join(profile.home, "state", "config.toml.last"), NEW.config);
+      writeFileSync(profile.config, "");
+    },
+    code: "config_damaged",
+    repair: "recover-config",
+    options: () => [],
+    check: () => expect(profile.read(profile.config)).toBe(NEW.config),
+  },
+  {
     name: "an older layout",
     damage: () => mkdirSync(join(profile.home, "state", "workspace")),
     code: "legacy_workspace_pinned",
@@ -177,6 +188,14 @@ test.each(findings)("repairs $name", async ({ damage, code, repair, options, che
   const repaired = (await profile.recover(repair, [...(await profile.binding()), ...options()])).answer;
   expect(repaired).toMatchObject({ outcome: "ready", stable_code: "canonical_workspace" });
   check();
+});
+
+test("a configuration that was emptied on purpose stays so", async () => {
+  writeFileSync(join(profile.home, "state", "config.toml.last"), NEW.config);
+  writeFileSync(profile.config, "\n");
+  expect((await profile.recover("inspect")).answer.stable_code).toBe("canonical_workspace");
+  await profile.recover("recover-config");
+  expect(profile.read(profile.config)).toBe("\n");
 });
 
 test("a journal of a living writer is left alone", async () => {

@@ -1,7 +1,7 @@
 /** Repairs of a profile that an inspection advertises. Each runs under the profile's lock and leaves its cause gone. */
 import { randomUUID } from "node:crypto";
 import { existsSync, readdirSync, renameSync, statSync } from "node:fs";
-import { dirname, isAbsolute, join, resolve } from "node:path";
+import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import {
   exists,
   flushDirectory,
@@ -12,10 +12,12 @@ import {
 } from "../../common/files.ts";
 import { record } from "../../common/http.ts";
 import { parseConfig } from "../configuration.ts";
+import { listHome } from "../migrate/source-home.ts";
 import type { JournalKind, Profile } from "../profile.ts";
 import { editToml } from "../toml-edit.ts";
 import { removeLeftovers } from "./deletion.ts";
-import { openJournals, removeJournal } from "./journal.ts";
+import { lastGoodConfig, readConfig } from "./inspection.ts";
+import { openJournals, putJournalAside, removeJournal } from "./journal.ts";
 import { Refusal } from "./protocol.ts";
 import { raiseRevision } from "./revision.ts";
 
@@ -69,14 +71,13 @@ export function initializeProfile(profile: Profile, input: string): boolean {
 
 /** Puts the last good text, else the defaults, in the place of a damaged one, which stays beside it. */
 export function restoreConfig(profile: Profile): void {
+  if (exists(profile.config) && readConfig(profile)) return;
   const damaged = isDirectory(profile.config) ? null : readOptional(profile.config);
-  if (damaged && parseConfig(damaged.toString("utf8"))) return;
-  const last = readOptional(profile.lastConfig)?.toString("utf8");
   const stamp = new Date().toISOString().replace(/[:.]/g, "-");
   const aside = `${profile.config}.damaged-${stamp}`;
   if (damaged) replaceFile(aside, damaged);
   else if (exists(profile.config)) renameSync(profile.config, aside);
-  replaceFile(profile.config, last && parseConfig(last) ? last : DEFAULT_CONFIG);
+  replaceFile(profile.config, lastGoodConfig(profile) ?? DEFAULT_CONFIG);
   raiseRevision(profile);
 }
 
@@ -109,16 +110,32 @@ interface Move {
   readonly to: string;
 }
 
-/** The journal's moves, in order. Each leads from one place in the user-data directory to another. */
-function parseMoves(profile: Profile, moves: unknown): Move[] {
-  if (!Array.isArray(moves)) throw new Refusal("profile_transaction_damaged");
+/** The journal's moves, in order. Each leads from one place in the user-data directory to another. Null for a damaged one. */
+function parseMoves(profile: Profile, moves: unknown): Move[] | null {
+  if (!Array.isArray(moves)) return null;
   const isInside = (path: unknown): path is string =>
     typeof path === "string" && path === resolve(path) && path.startsWith(`${profile.userData}/`);
-  return moves.map((move) => {
+  const parsed = moves.flatMap((move) => {
     const { from, to } = record(move) ?? {};
-    if (!isInside(from) || !isInside(to)) throw new Refusal("profile_transaction_damaged");
-    return { from, to };
+    return isInside(from) && isInside(to) ? [{ from, to }] : [];
   });
+  return parsed.length === moves.length ? parsed : null;
+}
+
+/** Where a replacement has taken the home away and brought no other, the one that was moved away last comes back. */
+function bringHomeBack(profile: Profile): void {
+  const holdsFiles =
+    isDirectory(profile.home) && listHome(profile.home).some(({ status }) => status.isFile());
+  const backups = join(profile.userData, "backups", "profile-import");
+  if (holdsFiles || !isDirectory(backups)) return;
+  const [newest] = readdirSync(backups)
+    .map((name) => join(backups, name, basename(profile.home)))
+    .filter(isFilledDirectory)
+    .sort((a, b) => statSync(dirname(b)).mtimeMs - statSync(dirname(a)).mtimeMs);
+  if (!newest) return;
+  clearPlace(profile, profile.home);
+  renameSync(newest, profile.home);
+  flushDirectory(profile.userData);
 }
 
 export function isFilledDirectory(path: string): boolean {
@@ -144,6 +161,13 @@ export async function finishReplacement(
   for (const { kind, notes } of openJournals(profile)) {
     if (!REPLACEMENTS.includes(kind)) continue;
     const moves = parseMoves(profile, notes.moves);
+    if (!moves) {
+      bringHomeBack(profile);
+      putJournalAside(profile, kind);
+      // A home without anything in it stays a new one.
+      if (isFilledDirectory(profile.home)) raiseRevision(profile);
+      continue;
+    }
     for (const [index, { from, to }] of moves.entries()) {
       const isRefilled = moves.slice(index + 1).some((later) => later.to === from);
       if (!exists(from) || (isRefilled && isFilledDirectory(to))) continue;

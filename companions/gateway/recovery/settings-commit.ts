@@ -116,6 +116,8 @@ function keepReplacedCredential(profile: Profile, next: string): void {
     parseObject(readOptional(next)?.toString("utf8") ?? "") ?? {};
   if (!replaced || configAuthority !== "profile") return;
   if (typeof importTransactionId !== "string" || !TRANSACTION_ID.test(importTransactionId)) return;
+  // A new key for the same import replaces nothing but the old one.
+  if (parseObject(replaced.toString("utf8"))?.importTransactionId === importTransactionId) return;
   const backup = join(profile.userData, `desktop-credential.import-backup.${importTransactionId}.json`);
   if (!exists(backup)) replaceFile(backup, replaced);
 }

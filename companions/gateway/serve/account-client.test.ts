@@ -8,12 +8,13 @@ test("asks a model with the newest lease, unless the user has chosen another sou
   const runtime = await installTestRuntime();
   const profile = new TestProfile(runtime.launcher);
   const seen: string[] = [];
-  let [lease, source] = ["lease-1", "account"];
+  let [lease, source, accountId] = ["lease-1", "account", "ada"];
   const desktop = createServer((request: IncomingMessage, response: ServerResponse) => {
     const { authorization, origin } = request.headers;
     seen.push(`${request.method} ${request.url} ${authorization} ${origin}`);
     if (request.url === "/state") {
-      response.end(JSON.stringify({ source, ready: true, credential: lease, mediaSources: {} }));
+      const account = { accountId, selectedAccountId: "ada", mediaSources: {} };
+      response.end(JSON.stringify({ source, ready: true, credential: lease, ...account }));
     } else if (authorization === "Bearer lease-1") {
       lease = "lease-2";
       response.writeHead(503).end('{"error":{"code":"ACCOUNT_MODEL_UNAVAILABLE"}}');
@@ -45,6 +46,8 @@ test("asks a model with the newest lease, unless the user has chosen another sou
   ]);
   expect(seen).toContain("GET /state Bearer control undefined");
 
+  accountId = "bob";
+  expect((await ask()).status).toBe(503);
   source = "manual";
   expect((await ask()).status).toBe(409);
   expect(JSON.stringify(profile.control.events())).not.toMatch(/lease-|control"/);

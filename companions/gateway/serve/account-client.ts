@@ -11,6 +11,8 @@ const MODEL = "marsh-small";
 
 interface AccountState {
   readonly source: unknown;
+  /** Whether the account that is signed in is the one that was chosen. Somebody else's must not pay. */
+  readonly isChosen: boolean;
   readonly ready: boolean;
   readonly credential: string;
   readonly mediaSources: unknown;
@@ -59,8 +61,9 @@ export class AccountClient {
       () => null,
     );
     if (!state || typeof state.credential !== "string") return null;
-    const { source, ready, credential, mediaSources } = state;
-    return { source, ready: ready === true, credential, mediaSources };
+    const { accountId, selectedAccountId, source, ready, credential, mediaSources } = state;
+    const isChosen = typeof accountId === "string" && accountId === selectedAccountId;
+    return { source, isChosen, ready: ready === true, credential, mediaSources };
   }
 
   /** Asks a model, and answers its words as they come. */
@@ -76,7 +79,7 @@ export class AccountClient {
           "The user's own provider is chosen, and this gateway asks none.",
         );
       }
-      if (!state?.ready || state.credential === lease) return UNAVAILABLE;
+      if (!state?.ready || !state.isChosen || state.credential === lease) return UNAVAILABLE;
       lease = state.credential;
       const response = await fetch(`${this.#url}/v1/chat/completions`, {
         method: "POST",

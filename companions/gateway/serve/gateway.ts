@@ -305,7 +305,11 @@ export class Gateway {
   #editConfig(changes: readonly TomlChange[]): void {
     const text = readFileSync(this.#options.config, "utf8");
     const edited = editToml(text, changes);
-    if (edited !== text) replaceFile(this.#options.config, edited);
+    if (edited !== text) {
+      replaceFile(this.#options.config, edited);
+      // A repair of a damaged file must not undo it.
+      replaceFile(this.#profile.lastConfig, edited);
+    }
     if (changes.some(({ table }) => table === "privacy")) {
       this.#telemetry?.consentChanged(parseConfig(edited) ?? {});
     }

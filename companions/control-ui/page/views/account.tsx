@@ -6,9 +6,10 @@ import {
   reason,
   type Source,
   timeOf,
+  useAccount,
   usesThisAccount,
 } from "../account.ts";
-import { Button, Choice, Facts, Field, messageOf, Section, useAnswer } from "../controls.tsx";
+import { Button, Choice, Facts, Field, messageOf, Section } from "../controls.tsx";
 import type { ViewProps } from "../views.ts";
 import "./account.css";
 
@@ -21,11 +22,9 @@ interface AccountProps extends ViewProps {
 /** Who is signed in, what is left to spend, and whose models the agent uses. */
 export function AccountView(props: ViewProps) {
   const { desktop } = props;
-  const { value: asked, error } = useAnswer(() => desktop.call<AccountState>("getAccountState"));
-  const heard = desktop.latest("onAccountState")?.data as AccountState | undefined;
+  const { account, error } = useAccount(desktop);
   if (error) return <p class="error">{reason(error)}</p>;
-  if (!asked) return null;
-  const account = heard && heard.revision > asked.revision ? heard : asked;
+  if (!account) return null;
   const ask = async (operation: string, ...arguments_: readonly unknown[]) => {
     try {
       await desktop.call(operation, ...arguments_);

@@ -51,7 +51,9 @@ export function ImportView({ desktop, gateway }: ViewProps) {
           }}
         />
       </Section>
-      {chosen && <Preview key={chosen.previewId} summary={chosen} desktop={desktop} />}
+      {chosen && (
+        <Preview key={chosen.previewId} summary={chosen} desktop={desktop} imported={() => setChosen(null)} />
+      )}
     </>
   );
 }
@@ -104,15 +106,24 @@ function OtherFolder({ desktop, picked }: OtherFolderProps) {
   );
 }
 
-function Preview({ desktop, summary }: Pick<ViewProps, "desktop"> & { readonly summary: Summary }) {
+interface PreviewProps extends Pick<ViewProps, "desktop"> {
+  readonly summary: Summary;
+  readonly imported: () => void;
+}
+
+function Preview({ desktop, summary, imported }: PreviewProps) {
   const [outcome, setOutcome] = useState("");
   const { candidate, previewId, raw, report } = summary;
   const errors = errorsOf(summary);
   const overwrite = replacesData(summary);
+  const leftOut = (report?.items ?? []).flatMap(({ kind, reason, source, status }) =>
+    kind === "data" && status === "skipped" ? [`${source} (${reason})`] : [],
+  );
   const run = async () => {
     const result = await desktop.call<ImportResult>("migrationRun", { previewId, overwrite });
-    // It stands here. Whoever imports gets a new page, which reads what was kept.
-    if (result.id && !result.migrationApplied) await desktop.call("migrationDismissLastResult");
+    // What the desktop has kept of it stands above.
+    if (result.migrationApplied) return imported();
+    if (result.id) await desktop.call("migrationDismissLastResult");
     if (!result.aborted) setOutcome(result.id ? outcomeOf(result) : (result.detail ?? ""));
   };
   const progress = desktop.latest("onMigrationProgress")?.data as { readonly phase: string } | undefined;
@@ -129,6 +140,7 @@ function Preview({ desktop, summary }: Pick<ViewProps, "desktop"> & { readonly s
               .filter(({ status }) => status === "planned")
               .map(({ source }) => source?.split(/[\\/]/).at(-1))
               .join(", "),
+            ...(leftOut.length > 0 && { "Left out": leftOut.join(", ") }),
             "Good to know": report.notes.join(" "),
           }}
         />

@@ -1,5 +1,6 @@
 import { useState } from "preact/hooks";
-import { Choice, Field, messageOf, Section, useAnswer } from "../controls.tsx";
+import { reason, useAccount } from "../account.ts";
+import { Button, Choice, Field, messageOf, Section, useAnswer } from "../controls.tsx";
 import type { ViewProps } from "../views.ts";
 import "./settings.css";
 
@@ -83,6 +84,7 @@ export function SettingsView({ desktop }: ViewProps) {
       {settings.configManagedByProfile && (
         <p class="muted">This profile brought its own configuration; it stays as it is.</p>
       )}
+      <AccountInUse desktop={desktop} />
       <Fields
         settings={settings}
         changes={changes}
@@ -97,6 +99,27 @@ export function SettingsView({ desktop }: ViewProps) {
         </span>
       </div>
     </form>
+  );
+}
+
+/** As long as the account is chosen, nobody asks the provider below. */
+function AccountInUse({ desktop }: Pick<ViewProps, "desktop">) {
+  const { account } = useAccount(desktop);
+  if (account?.source !== "account") return null;
+  const chooseOwn = async () => {
+    try {
+      await desktop.call("selectAccountSource", "manual");
+    } catch (failure) {
+      throw new Error(reason(messageOf(failure)));
+    }
+  };
+  return (
+    <div class="row" id="account-in-use">
+      <p>
+        Your agent uses the models of <a href="/settings/account">your account</a>, not this provider.
+      </p>
+      <Button run={chooseOwn}>Use my own provider</Button>
+    </div>
   );
 }
 

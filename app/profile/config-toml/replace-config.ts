@@ -1,0 +1,17 @@
+import { mkdir } from "node:fs/promises";
+import { join } from "node:path";
+import { atomicWriteFile } from "../../core/atomic-write-file.ts";
+import type { DesktopProfilePaths } from "../../core/profile-paths.ts";
+
+/**
+ * Replaces `config.toml` alone, for which the engine has no command. The caller sees to it that no gateway runs. The copy from
+ * which the engine repairs a damaged file says the same from then on, or a repair would undo the change.
+ */
+export async function replaceDesktopConfig(
+  { home }: Pick<DesktopProfilePaths, "home">,
+  text: string,
+): Promise<void> {
+  await atomicWriteFile(join(home, "config.toml"), text, 0o600);
+  await mkdir(join(home, "state"), { recursive: true });
+  await atomicWriteFile(join(home, "state", "config.toml.last"), text, 0o600);
+}

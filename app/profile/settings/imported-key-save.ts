@@ -1,0 +1,73 @@
+import type { DesktopLog } from "../../core/desktop-log.ts";
+import { parseSavedConfig, tomlTableOf, tomlTextOf } from "../config-toml/toml-text.ts";
+import type { CredentialStore } from "../credential/credential-store.ts";
+import { type DesktopCredential, serializeDesktopCredential } from "../credential/desktop-credential.ts";
+import { isKeyVariable } from "../credential/key-variable.ts";
+import type { SecretStorage } from "../credential/secret-storage.ts";
+import type { SavedSettings } from "./saved-settings.ts";
+import type { SettingsPause } from "./settings-gateway.ts";
+import type { DesktopSettingsPayload } from "./settings-payload.ts";
+import { runConsentStep, type SettingsTelemetry } from "./settings-telemetry.ts";
+import type { PreparedSettings, SettingsTransaction } from "./settings-transaction.ts";
+
+export interface ImportedKeySaveDeps {
+  readonly log: DesktopLog;
+  readonly credentials: Pick<CredentialStore, "buildImportedDesktopCredential">;
+  readonly secrets: Pick<
+    SecretStorage,
+    "invalidateSecretStorageBackendCache" | "rememberDecryptedCredentialSecrets"
+  >;
+  readonly telemetry: SettingsTelemetry;
+  readonly transaction: Pick<SettingsTransaction, "applyDesktopSettingsPair">;
+}
+
+/**
+ * Replaces the API key of an imported profile, whose `config.toml` keeps its bytes: the new key is for the provider that the
+ * file names now. Everything else is changed in that file, by the Control UI.
+ */
+export async function saveImportedKey(
+  deps: ImportedKeySaveDeps,
+  { apiKey = "", locale: _, ...others }: DesktopSettingsPayload,
+  { config, credential: existing, credentialText: expectedCredential, profile }: SavedSettings,
+  pause: SettingsPause,
+): Promise<DesktopCredential> {
+  const { credentials, secrets, telemetry, transaction } = deps;
+  if (!existing || !apiKey.trim() || Object.keys(others).length > 0) {
+    throw new Error(
+      "This imported profile keeps config.toml authoritative; change settings in the Control UI.",
+    );
+  }
+  // The user may have unlocked the keychain because an earlier save asked for it.
+  secrets.invalidateSecretStorageBackendCache();
+  const prepare = (text: string | null): PreparedSettings & { readonly config: string } => {
+    if (text === null) {
+      throw new Error("The imported profile config.toml is missing; recover the profile first.");
+    }
+    const llm = tomlTableOf(parseSavedConfig(text, "saving settings").llm);
+    const apiKeyEnv = tomlTextOf(llm.api_key_env).trim();
+    if (apiKeyEnv && !isKeyVariable(apiKeyEnv)) {
+      throw new Error("The api_key_env of this profile's config.toml must end in _KEY or _TOKEN.");
+    }
+    const connection = {
+      provider: tomlTextOf(llm.provider).trim() || existing.provider,
+      model: tomlTextOf(llm.model),
+      baseUrl: tomlTextOf(llm.base_url),
+      apiKeyEnv,
+      apiKey: "",
+    };
+    const { importTransactionId, createdAt } = existing;
+    const built = credentials.buildImportedDesktopCredential(connection, importTransactionId, apiKey);
+    const credential = { ...built, createdAt };
+    return { credential, credentialText: serializeDesktopCredential(credential), config: text };
+  };
+  // What can't be done is refused before the gateway stops for it.
+  prepare(config);
+  const credential = await transaction.applyDesktopSettingsPair(
+    profile,
+    { expectedCredential, prepare },
+    pause,
+  );
+  await runConsentStep(deps, "post_commit", () => telemetry.syncDesktopConsentMirror());
+  secrets.rememberDecryptedCredentialSecrets(credential, apiKey.trim(), "", profile);
+  return credential;
+}

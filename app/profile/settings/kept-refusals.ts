@@ -1,0 +1,143 @@
+import { isUtf8 } from "node:buffer";
+import { existsSync } from "node:fs";
+import { readFile, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { atomicWriteFile } from "../../core/atomic-write-file.ts";
+import type { DesktopLocale } from "../../core/locale.ts";
+import type { DesktopProfiles } from "../../core/profile-paths.ts";
+import { recordOf } from "../../core/record.ts";
+import type { DesktopWriterAdmission } from "../../core/writer-admission.ts";
+import {
+  type PrivacyRefusal,
+  recordedRefusals,
+  refusalsIn,
+  refusalsOf,
+  withRefusals,
+} from "../config-toml/privacy-refusals.ts";
+import { replaceDesktopConfig } from "../config-toml/replace-config.ts";
+import type { CredentialStore } from "../credential/credential-store.ts";
+import { readOptionalDesktopText } from "../read-optional-text.ts";
+import { KEPT_REFUSALS_FILE } from "../recovery/startup-preflight.ts";
+import { settingsOfCredential } from "./settings-of-credential.ts";
+import type { SettingsTransaction } from "./settings-transaction.ts";
+import type { UnansweredSetupFile } from "./unanswered-setup.ts";
+
+export interface KeptRefusalsDeps {
+  readonly profiles: Pick<DesktopProfiles, "active" | "configPath" | "credentialPath" | "userDataDir">;
+  readonly locale: Pick<DesktopLocale, "current">;
+  readonly writers: Pick<DesktopWriterAdmission, "begin">;
+  readonly credentials: Pick<CredentialStore, "loadDesktopCredential">;
+  readonly transaction: Pick<
+    SettingsTransaction,
+    "applyDesktopSettingsPair" | "commitSettingsPair" | "preflightDesktopConfigWrite"
+  >;
+  readonly unansweredSetup: Pick<UnansweredSetupFile, "addRefusals" | "read">;
+}
+
+/**
+ * Has the user's refusals outlive the `config.toml` that says so, when a repair or an import puts another one in its place.
+ * They are noted before, and carried over once the profile is whole again, by whoever finds the note: a process that is
+ * killed in between loses none.
+ */
+export class KeptRefusals {
+  readonly #deps: KeptRefusalsDeps;
+
+  constructor(deps: KeptRefusalsDeps) {
+    this.#deps = deps;
+  }
+
+  get #path(): string {
+    return join(this.#deps.profiles.userDataDir, KEPT_REFUSALS_FILE);
+  }
+
+  /** What the user does not want to share. It can stand in several files, so one that is damaged hides nothing. */
+  async current(): Promise<PrivacyRefusal[]> {
+    const { credentials, profiles, unansweredSetup } = this.#deps;
+    const credential = await credentials.loadDesktopCredential().catch(() => null);
+    const config = await readOptionalDesktopText(profiles.configPath).catch(() => null);
+    const unanswered = credential ? null : await unansweredSetup.read();
+    const recorded = recordedRefusals(config, credential?.disableNetworkObservability ?? false);
+    return refusalsOf(recorded, unanswered?.refusals, await this.#noted());
+  }
+
+  /**
+   * Before somebody replaces the whole profile, also when nothing is refused: the new one may have no `config.toml` at all.
+   */
+  async noteAll(): Promise<void> {
+    await this.#write(await this.current());
+  }
+
+  /** Before a start that may repair `config.toml` or merge another one into it. That it is damaged refuses nothing. */
+  async noteThoseOfConfig(): Promise<void> {
+    const config = await readFile(this.#deps.profiles.configPath, "utf8").catch(() => "");
+    const refusals = refusalsOf(refusalsIn(config), await this.#noted());
+    if (refusals.length > 0) await this.#write(refusals);
+  }
+
+  /** Whether the profile has still to take some over. Those that it has kept anyway are forgotten. */
+  async areDue(): Promise<boolean> {
+    if (!existsSync(this.#path)) return false;
+    const refusals = await this.#noted();
+    const config = await readFile(this.#deps.profiles.configPath).catch(() => null);
+    // Nobody can edit such a text, and nothing is reported as long as it stands there.
+    if (config && !isUtf8(config)) return false;
+    const text = config?.toString();
+    if (text === undefined || withRefusals(text, refusals) !== text) return true;
+    // Where that is not possible, the next start tries again.
+    await rm(this.#path, { force: true }).catch(() => {});
+    return false;
+  }
+
+  /** For a profile that is whole, and that no gateway serves. */
+  async carryOver({ writerReserved = false }: { readonly writerReserved?: boolean } = {}): Promise<void> {
+    const finish = writerReserved ? () => {} : this.#deps.writers.begin("carry refusals over");
+    try {
+      const refusals = await this.#noted();
+      const config = await readOptionalDesktopText(this.#deps.profiles.configPath);
+      if (config === null) await this.#beginConfig(refusals);
+      else await this.#replaceConfig(config, withRefusals(config, refusals));
+      await rm(this.#path, { force: true });
+    } finally {
+      finish();
+    }
+  }
+
+  async #noted(): Promise<PrivacyRefusal[]> {
+    const text = await readFile(this.#path, "utf8").catch(() => "{}");
+    try {
+      return refusalsOf(recordOf(JSON.parse(text))?.refusals);
+    } catch {
+      return [];
+    }
+  }
+
+  async #write(refusals: readonly PrivacyRefusal[]): Promise<void> {
+    await atomicWriteFile(this.#path, `${JSON.stringify({ version: 1, refusals })}\n`, 0o600);
+  }
+
+  /** The profile that was imported has no `config.toml`. Without a credential, the set-up begins one. */
+  async #beginConfig(refusals: readonly PrivacyRefusal[]): Promise<void> {
+    const { credentials, locale, profiles, transaction, unansweredSetup } = this.#deps;
+    const credential = await credentials.loadDesktopCredential().catch(() => null);
+    if (!credential) return unansweredSetup.addRefusals(refusals);
+    await transaction.applyDesktopSettingsPair(profiles.active, {
+      expectedCredential: await readOptionalDesktopText(profiles.credentialPath),
+      prepare: () => settingsOfCredential(credential, refusals, locale.current),
+    });
+  }
+
+  async #replaceConfig(expected_config: string, config: string): Promise<void> {
+    const { credentials, profiles, transaction } = this.#deps;
+    const profile = profiles.active;
+    const isSound = await credentials.loadDesktopCredential().then(Boolean, () => false);
+    // The engine has no command for a profile without a sound credential.
+    if (!isSound) return replaceDesktopConfig(profile, config);
+    const credential = (await readOptionalDesktopText(profile.credentialPath)) ?? "";
+    const pair = { expected_config, config, expected_credential: credential, credential };
+    const inspection = await transaction.preflightDesktopConfigWrite(profile);
+    const { outcome, stable_code } = await transaction.commitSettingsPair(profile, inspection, pair);
+    if (outcome === "recovery_required") {
+      throw new Error(`The privacy settings were not applied (${stable_code}).`);
+    }
+  }
+}
