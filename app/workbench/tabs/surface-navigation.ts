@@ -210,7 +210,7 @@ async function openDownload(
   downloadId: string,
 ): Promise<NativeWorkbenchResult | undefined> {
   const download = userDownloads.get(downloadId);
-  if (download?.record !== record || download.state !== "completed" || !download.path) {
+  if (download?.surfaceId !== record.id || download.state !== "completed" || !download.path) {
     return failure("DOWNLOAD_NOT_FOUND", "The saved download is no longer available.");
   }
   const problem = await platform.fileManager.openPath(download.path);
