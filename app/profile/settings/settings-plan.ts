@@ -52,15 +52,16 @@ export function planDesktopSettings(
   config: string | null,
   completingOnboarding = false,
 ): SettingsPlan {
-  const provider = normalizeProvider(payload.provider?.trim() || existing?.provider);
-  const defaults = providerDefaults(provider);
-  const defaultTiers = supportsRouter(provider) ? defaultRouterTiers(provider, "recommended") : {};
-  const isOtherProvider = existing !== null && existing.provider !== provider;
-
   const namesProvider = Boolean(payload.provider?.trim());
   // In a damaged file nobody can tell what is set, and the commit would be refused after the gateway has stopped.
   const saved =
     config === null ? {} : parseSavedConfig(config, namesProvider ? "changing providers" : "saving settings");
+  const known = existing ?? serviceOf(tomlTableOf(saved.llm));
+  const provider = normalizeProvider(payload.provider?.trim() || known.provider);
+  const defaults = providerDefaults(provider);
+  const defaultTiers = supportsRouter(provider) ? defaultRouterTiers(provider, "recommended") : {};
+  const isOtherProvider = existing !== null && existing.provider !== provider;
+
   const savedRouter = tomlTableOf(saved[ROUTER_TABLE]);
 
   const requestedMode = requestedRoutingMode(payload, existing, provider);
@@ -103,8 +104,8 @@ export function planDesktopSettings(
   const routerMode = routerModeForModelRoutingMode(modelRoutingMode, provider);
   const { routerDefaultTier, routerTiers, routerPresetBinding } = primaryChange?.router ?? update;
 
-  const kept = primaryChange || isOtherProvider ? null : existing;
-  const directModel = (payload.model ?? kept?.model ?? defaults.model).trim();
+  const kept = primaryChange || known.provider !== provider ? null : known;
+  const directModel = (payload.model ?? (kept?.model || defaults.model)).trim();
   // After a change of provider, a ladder of the user's own may still name models of the one before.
   const hasOwnLadder = primaryChange !== null && routerPresetBinding !== "follow_primary";
   const usesLadder = routerMode !== "disabled" && !hasOwnLadder;
@@ -128,6 +129,18 @@ export function planDesktopSettings(
     },
     writeIntent: primaryChange ? "preserve" : update.writeIntent,
     primaryChange,
+  };
+}
+
+/**
+ * The model service that `config.toml` names. Without a credential it is what the settings begin with: an imported profile lacks
+ * nothing but its key.
+ */
+export function serviceOf(llm: TomlTable): Pick<DesktopCredential, "provider" | "model" | "baseUrl"> {
+  return {
+    provider: tomlTextOf(llm.provider).trim().toLowerCase(),
+    model: tomlTextOf(llm.model),
+    baseUrl: tomlTextOf(llm.base_url),
   };
 }
 

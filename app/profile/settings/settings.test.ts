@@ -623,5 +623,10 @@ disable_network_observability = true\nproduct_analytics_enabled = false\n[mine]\
       providers: { length: 26 },
       searchProviders: { length: 6 },
     });
+    // An imported one has a service already, which lacks its key.
+    mkdirSync(settings.profile.home, { recursive: true });
+    writeFileSync(settings.profile.config, "[llm]\nprovider = 'anthropic'\nmodel = 'mine'\n");
+    const imported = { provider: "anthropic", model: "mine", apiKeyConfigured: false };
+    expect(await settings.save.loadDesktopSettings()).toMatchObject(imported);
   });
 });
