@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { installCheckout } from "../companions/gateway/install.ts";
 import { connectedUi, openView, pressButton } from "./control-ui.ts";
+import { eventually } from "./devtools-page.ts";
 import { Desk } from "./running-application.ts";
 
 let desk: Desk;
@@ -35,7 +36,16 @@ it("shows somebody who builds the update window a whole update that changes noth
   const text = "document.querySelector('#update')?.textContent";
   // The first look comes by itself.
   await page.until(`${text} === "Version 1.3.0 is ready to be installed."`);
-  await pressButton(page, "Quit and install");
+  await page.run(`fetch("/api/companion/tasks", { method: "POST", body: '{"seconds":600}' })`);
+  // The update stays when the task may.
+  for (const answer of ["Cancel", "Quit"]) {
+    await pressButton(page, "Quit and install");
+    const question = await application.page(/^data:text\/html;charset=utf-8/);
+    await question.until("document.body?.innerText.includes('Quitting will stop running tasks.')");
+    expect(await page.run("seen")).not.toContain("applying");
+    await pressButton(question, answer);
+    await eventually("the question's end", () => question.hasGone);
+  }
   await page.until("seen.includes('applying') && seen.at(-1) === 'downloaded'");
   await pressButton(page, "Not today");
   await page.until(

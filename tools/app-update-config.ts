@@ -1,8 +1,8 @@
 import { releaseSettings } from "../app/update/release-settings.ts";
 
 /**
- * What the native updater reads in the resources, as YAML, which JSON is. Without `publisherName` it looks at no signature on
- * Windows; an empty list lets nobody pass.
+ * What the native updater reads in the resources, as YAML, which JSON is. Without `publisherName`, also an empty one, it asks
+ * nobody about signatures on Windows.
  */
 export function appUpdateConfig(): string {
   const { publisherSubjectContains: publisher } = releaseSettings.windowsUpdateSigningPolicy;

@@ -73,6 +73,11 @@ test("an older document keeps only what its schema had", () => {
   ]);
 });
 
+test("a document that an editor has saved with a byte order mark is whole", () => {
+  writeFileSync(file, '\uFEFF{"schema_version": 3, "workbench_preview_mode": "offline"}');
+  expect([store().snapshot().workbenchPreviewMode, events]).toEqual(["offline", []]);
+});
+
 test("a notice marked while a save runs is not forgotten by that save", async () => {
   const preferences = store();
   const saving = preferences.save({ mainWindowCloseBehavior: "quit" });

@@ -138,7 +138,9 @@ export class DesktopPreferencesStore {
   #read(): DesktopPreferencesRecord {
     const { platform } = this.#deps.application;
     try {
-      return normalizeDesktopPreferences(JSON.parse(readFileSync(this.#path, "utf8")), platform);
+      // Some editors put a mark before the text.
+      const text = readFileSync(this.#path, "utf8").replace(/^\uFEFF/, "");
+      return normalizeDesktopPreferences(JSON.parse(text), platform);
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== "ENOENT") {
         this.#deps.log("desktop_preferences_load_failed", { error: (error as Error).message });

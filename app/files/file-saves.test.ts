@@ -1,8 +1,19 @@
-import { readFileSync, statSync } from "node:fs";
+import { readFileSync, statSync, utimesSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { suggestedFileName } from "./file-names.ts";
 import { sha256, TestFiles } from "./testing.ts";
+
+/** How long the disk takes to make a file. */
+const disk = vi.hoisted(() => ({ makesFile: async () => {} }));
+vi.mock("node:fs/promises", async (load) => {
+  const real = await load<typeof import("node:fs/promises")>();
+  const open: typeof real.open = (...words) => disk.makesFile().then(() => real.open(...words));
+  return { ...real, open };
+});
 
 let files: TestFiles;
 beforeEach(async () => {
@@ -30,6 +41,20 @@ it("saves an attachment whole, for its user alone", async () => {
   expect(saved().equals(CONTENT)).toBe(true);
   expect(statSync(join(files.folder, "report.pdf")).mode & 0o777).toBe(0o600);
   expect(files.names).toEqual(["report.pdf"]);
+});
+
+it("saves it also when memory is cleaned up before the disk is ready", async () => {
+  setFlagsFromString("--expose-gc");
+  const cleanUp = runInNewContext("gc") as () => void;
+  disk.makesFile = async () => {
+    for (let round = 0; round < 3; round++) {
+      await sleep(1);
+      cleanUp();
+    }
+  };
+  files.answer = (_, response) => response.end(CONTENT);
+  expect(await files.call("saveAttachment", REQUEST)).toEqual({ status: "saved" });
+  disk.makesFile = async () => {};
 });
 
 /** Sends half of it, and the rest when there is a part file to lose. */
@@ -73,6 +98,16 @@ it.each([
   await expect(files.call("saveAttachment", REQUEST)).rejects.toThrow(/^Attachment save failed$/);
   expect(saved().toString()).toBe("what was there");
   expect(files.names).toEqual(["report.pdf"]);
+});
+
+it("removes what a killed save has left in the folder, a day later", async () => {
+  const part = (last: number) => `.pellowmarsh-save-01234567-89ab-4cde-8f01-23456789abc${last}.part`;
+  const yesterday = Date.now() / 1000 - 25 * 60 * 60;
+  for (const name of [part(0), part(1), `x${part(2)}`]) files.write(name, "half");
+  for (const name of [part(1), `x${part(2)}`]) utimesSync(join(files.folder, name), yesterday, yesterday);
+  files.answer = (_, response) => response.end(CONTENT);
+  await files.call("saveAttachment", REQUEST);
+  await vi.waitFor(() => expect(files.names).toEqual([part(0), "report.pdf", `x${part(2)}`]));
 });
 
 it("asks the gateway for nothing when the user or the request is not clear", async () => {

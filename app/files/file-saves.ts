@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
 import { rmSync } from "node:fs";
-import { type FileHandle, open, rename, rm } from "node:fs/promises";
+import { type FileHandle, lstat, open, readdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { ReadableStreamReadResult } from "node:stream/web";
 import { isArrayBuffer } from "node:util/types";
@@ -18,6 +18,8 @@ import {
 
 const TRANSFER_LIMIT_MS = 5 * 60_000;
 const SLICE_BYTES = 65_536;
+const PART_NAME = /^\.pellowmarsh-save-[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.part$/;
+const ABANDONED_AFTER_MS = 24 * 60 * 60 * 1000;
 
 /** Asks the user where to; null when the user has thought better of it. */
 export type ChoosePath = (suggested: string) => Promise<string | null>;
@@ -96,8 +98,11 @@ export class FileSaves {
     write: (file: FileHandle) => Promise<void>,
     assertCurrent: () => void = () => {},
   ): Promise<void> {
-    const part = join(dirname(destination), `.pellowmarsh-save-${randomUUID()}.part`);
+    const folder = dirname(destination);
+    const part = join(folder, `.pellowmarsh-save-${randomUUID()}.part`);
     this.#parts.add(part);
+    // Nobody waits for it: the folder may be long, or far away.
+    removeAbandonedParts(folder).catch(() => {});
     let file: FileHandle | null = null;
     try {
       file = await open(part, "wx", 0o600);
@@ -133,6 +138,18 @@ async function writeChecked(
     }
   }
   if (hash.digest("hex") !== sha256) throw new Error("Attachment integrity mismatch");
+}
+
+/** What a process has left that was killed while it saved. */
+async function removeAbandonedParts(folder: string): Promise<void> {
+  for (const name of await readdir(folder)) {
+    if (!PART_NAME.test(name)) continue;
+    const path = join(folder, name);
+    const status = await lstat(path);
+    const isOurs = status.isFile() && status.uid === (process.getuid?.() ?? status.uid);
+    // Another copy of the application may be writing a younger one.
+    if (isOurs && Date.now() - status.mtimeMs > ABANDONED_AFTER_MS) await rm(path);
+  }
 }
 
 /** The bytes that a page has passed, never copied: they can be hundreds of megabytes. */

@@ -9,6 +9,8 @@ export interface Updater {
   configure(options: {
     readonly requestHeaders: Readonly<Record<string, string>>;
     log(message: string): void;
+    /** Asked about every installer that was fetched on Windows. One for which it fails is not taken. */
+    verifyWindowsInstaller(path: string): Promise<void>;
   }): void;
   /** All three hold from the next check on. Never called while one runs. */
   setFeed(feed: {

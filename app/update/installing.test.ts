@@ -107,6 +107,14 @@ async function untilGatewayIsBack(count = 2) {
   expect(await shell.ask("accountAction", "refresh")).toMatchObject({ status: "signed_out" });
 }
 
+const question = () => shell.host.windows.allWindows.find(({ options }) => options.card);
+
+/** The user says whether an installer may end what runs. */
+async function answer(response: "confirm" | "cancel") {
+  const dialog = await vi.waitUntil(question, TIMES);
+  shell.host.tellBridge(dialog.page, "quitDialogRespond", response);
+}
+
 const hasEnded = () => vi.waitFor(() => expect(shell.hasEnded).toBe(true), TIMES);
 
 it("gives the application to the installer when nobody works in it any more", async () => {
@@ -116,6 +124,40 @@ it("gives the application to the installer when nobody works in it any more", as
   await hasEnded();
   expect(installerSaw).toEqual([[]]);
   expect(shell.host.windows.allWindows).toEqual([]);
+});
+
+it("asks like a quit before it ends open pages, and keeps them until an installer has begun", async () => {
+  await ready();
+  const opened = await shell.ask("createWorkbenchSurface", {
+    version: 4,
+    surfaceId: "form",
+    kind: "url-preview",
+    payload: { url: "https://form.example/", scopeId: "one" },
+  });
+  expect(opened).toMatchObject({ ok: true });
+  const page = shell.host.views.allViews[0]?.page;
+
+  const declined = shell.ask("relaunchToUpdate");
+  await answer("cancel");
+  expect(await declined).toMatchObject({ status: "downloaded", errorCode: null });
+  expect([phases(), living().length, page?.isDestroyed]).toEqual([[], 1, false]);
+
+  startInstaller = () => spawn(join(runtime.directory, "no-such-program"));
+  const failed = shell.ask("relaunchToUpdate");
+  await vi.waitUntil(question, TIMES);
+  shell.host.application.quit();
+  await answer("confirm");
+  expect(await failed).toMatchObject({ status: "downloaded", errorCode: "install_failed" });
+  // The quit has waited for the installer.
+  await answer("cancel");
+  expect(page?.isDestroyed).toBe(false);
+  await untilGatewayIsBack();
+
+  startInstaller = succeed;
+  void shell.ask("relaunchToUpdate");
+  await answer("confirm");
+  await hasEnded();
+  expect(installerSaw).toEqual([[], []]);
 });
 
 it("goes on when the installer can't begin, and tries again when the user does", async () => {

@@ -148,7 +148,11 @@ export class TestUpdates {
       exit.phase = phase;
     };
     const tray = { createWindowsTray: () => {}, destroyWindowsTray: () => {} };
-    const quit = { setAppExitPhase, isConfirmationPending: () => this.isQuestionOpen };
+    const quit = {
+      setAppExitPhase,
+      isConfirmationPending: () => this.isQuestionOpen,
+      askBeforeLeaving: async () => true,
+    };
     const leaving = {
       quit,
       sessionEnd: new WindowsSessionEnd({

@@ -55,7 +55,10 @@ export interface UpdateRooms
   };
   /** What is made further down, and needs updates itself. */
   leaving(): {
-    readonly quit: Pick<UpdateHoldDeps, "setAppExitPhase"> & { isConfirmationPending(): boolean };
+    readonly quit: Pick<UpdateHoldDeps, "setAppExitPhase"> & {
+      isConfirmationPending(): boolean;
+      askBeforeLeaving(): Promise<boolean>;
+    };
     readonly sessionEnd: Pick<UpdateHoldDeps, "callOffExit">;
     readonly tray: { createWindowsTray(): unknown };
   };
@@ -78,7 +81,6 @@ export function createUpdates(ground: Ground, platform: Platform, rooms: UpdateR
   const { release } = outside;
 
   const mayGoOn = () => !exit.isQuitting && !exit.updateApplying && !writers.closed;
-  const mayBeginHandoff = () => exit.isStaying && !writers.closed && !leaving().quit.isConfirmationPending();
   const checkForUpdates = (isManual: boolean) => scheduler.request(isManual);
 
   const gates = new UpdateGates({
@@ -109,7 +111,6 @@ export function createUpdates(ground: Ground, platform: Platform, rooms: UpdateR
     failures,
     requests,
     mayGoOn,
-    mayBeginHandoff,
     checkForUpdates: () => checkForUpdates(true),
   };
   const discovery = new UpdateDiscovery(room);
@@ -191,11 +192,19 @@ export function createUpdates(ground: Ground, platform: Platform, rooms: UpdateR
     updater: platform.updater,
     hasLeft: () => hasLeft,
   });
-  const applyDownloadedUpdate = async (): Promise<void> => {
-    if (gates.windowsInstallerActionsSupported) return coordinator.applyWindowsInstaller();
+  /** Whoever can install now; null when nothing is ready, or the application has no time for it. */
+  const readyInstaller = (): (() => Promise<void>) | null => {
+    if (!exit.isStaying || writers.closed || leaving().quit.isConfirmationPending()) return null;
+    if (gates.windowsInstallerActionsSupported) return coordinator.readyInstaller();
     const version = state.downloadedUpdateVersion;
-    if (version === null || !mayBeginHandoff()) return;
-    await (gates.mockUpdateVersion === null ? nativeHandoff : mock).apply(version);
+    if (version === null) return null;
+    return () => (gates.mockUpdateVersion === null ? nativeHandoff : mock).apply(version);
+  };
+  const applyDownloadedUpdate = async (): Promise<void> => {
+    await installers.restoreWindowsUpdateCache();
+    if (!readyInstaller() || !(await leaving().quit.askBeforeLeaving())) return;
+    // The user may have taken hours.
+    await readyInstaller()?.();
   };
 
   const snapshot = () => state.desktopUpdateSnapshot();

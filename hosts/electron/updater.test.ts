@@ -12,6 +12,14 @@ import { appUpdateConfig } from "../../tools/app-update-config.ts";
 import { FakeClock } from "../memory/fake-clock.ts";
 import { ElectronUpdater } from "./updater.ts";
 
+/** The engine's own updater on macOS. */
+const engineUpdater = vi.hoisted(() => ({ value: null as unknown as EventEmitter }));
+vi.mock("electron", () => ({
+  get autoUpdater() {
+    return engineUpdater.value;
+  },
+}));
+
 /** As much of the engine as the library asks for, so that the library itself is tested too. */
 function pretendEngine(folder: string, sent: unknown[]): void {
   const require = createRequire(import.meta.url);
@@ -23,9 +31,14 @@ function pretendEngine(folder: string, sent: unknown[]): void {
     whenReady: async () => {},
     quit: () => {},
   });
+  engineUpdater.value = Object.assign(new EventEmitter(), {
+    setFeedURL: () => {},
+    checkForUpdates: () => {},
+    quitAndInstall: () => heard.push("installs"),
+  });
   const engine = {
     app,
-    autoUpdater: Object.assign(new EventEmitter(), { setFeedURL: () => {} }),
+    autoUpdater: engineUpdater.value,
     net: {
       request: (options: http.RequestOptions) => {
         sent.push(
@@ -40,18 +53,17 @@ function pretendEngine(folder: string, sent: unknown[]): void {
   require.cache[path] = Object.assign(Object.create(null), { id: path, loaded: true, exports: engine });
 }
 
-/** The library runs a shell command that, anywhere but on Windows, leaves a file where it runs. */
-const home = process.cwd();
 let folder: string;
 let releases: ReleaseServer;
 let clock: FakeClock;
 let updater: ElectronUpdater;
 let heard: unknown[];
+/** What the application says of an installer for Windows. */
+let isOurs: boolean;
 /** The id in each request. */
 let sent: unknown[];
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "updater-"));
-  process.chdir(folder);
   writeFileSync(join(folder, "app-update.yml"), appUpdateConfig());
   pretendSystem("win32");
   vi.stubEnv("LOCALAPPDATA", folder);
@@ -63,7 +75,14 @@ beforeEach(async () => {
   await releases.start();
   clock = new FakeClock();
   updater = new ElectronUpdater(undefined, clock);
-  updater.configure({ requestHeaders: { "x-user-staging-id": "nobody" }, log: () => {} });
+  isOurs = true;
+  updater.configure({
+    requestHeaders: { "x-user-staging-id": "nobody" },
+    log: () => {},
+    verifyWindowsInstaller: async () => {
+      if (!isOurs) throw new Error("not ours");
+    },
+  });
   heard = [];
   updater.downloaded.listen(({ version }) => heard.push(version));
   updater.failed.listen(({ error }) => heard.push(error.name));
@@ -72,7 +91,6 @@ afterEach(async () => {
   await releases.end();
   vi.unstubAllGlobals();
   vi.unstubAllEnvs();
-  process.chdir(home);
   rmSync(folder, { recursive: true, force: true });
 });
 
@@ -128,6 +146,31 @@ it("takes no file with other bytes than the feed says", async () => {
   expect(heard).toEqual(["Error"]);
   await updater.download();
   expect(heard).toEqual(["Error", "2.5.0"]);
+});
+
+it("takes no installer on Windows that the application refuses", async () => {
+  isOurs = false;
+  offer("2.5.0");
+  await updater.check();
+  await expect(updater.download()).rejects.toThrow("not ours");
+  expect(heard).toEqual(["Error"]);
+  isOurs = true;
+  await updater.download();
+  expect(heard).toEqual(["Error", "2.5.0"]);
+});
+
+it("installs once on macOS, also after tries that were refused", async () => {
+  pretendSystem("darwin");
+  offer("2.5.0");
+  await updater.check();
+  await updater.download();
+  for (let refused = 0; refused < 2; refused++) {
+    updater.quitAndInstall();
+    engineUpdater.value.emit("error", new Error("signature"));
+  }
+  updater.quitAndInstall();
+  engineUpdater.value.emit("update-downloaded");
+  expect(heard).toEqual(["2.5.0", "Error", "Error", "installs"]);
 });
 
 it("gives up a check after a minute, and hears no more of it", async () => {

@@ -1,3 +1,4 @@
+import { autoUpdater as engineUpdater } from "electron";
 import type { AppUpdater } from "electron-updater";
 import { type Clock, inTime, systemClock } from "../../app/core/clock.ts";
 import { Signal } from "../../app/core/signal.ts";
@@ -24,7 +25,7 @@ export class ElectronUpdater implements Updater {
   readonly failed = new Signal<{ readonly error: Error }>();
   readonly #load: () => Promise<Library>;
   readonly #clock: Clock;
-  #options: Parameters<Updater["configure"]>[0] = { requestHeaders: {}, log: () => {} };
+  #options: Parameters<Updater["configure"]>[0] | null = null;
   #feed: Parameters<Updater["setFeed"]>[0] | null = null;
   #updater: AppUpdater | null = null;
 
@@ -70,15 +71,30 @@ export class ElectronUpdater implements Updater {
 
   quitAndInstall(): void {
     if (!this.#updater) throw new Error("No update has been downloaded.");
+    const listeners = () => engineUpdater.listeners("update-downloaded") as (() => void)[];
+    const before = listeners();
+    // On macOS a refused try leaves its listener behind, which would install once more after the next one.
+    this.#updater.once("error", () => {
+      const left = listeners().filter((each) => !before.includes(each));
+      for (const listener of left) engineUpdater.off("update-downloaded", listener);
+    });
     this.#updater.quitAndInstall(false, true);
   }
 
   async #open(): Promise<AppUpdater> {
     if (this.#updater) return this.#updater;
+    if (!this.#options) throw new Error("The updater is not configured.");
+    const { log, requestHeaders, verifyWindowsInstaller } = this.#options;
     const { MacUpdater, NsisUpdater } = await this.#load();
     const updater = process.platform === "darwin" ? new MacUpdater() : new NsisUpdater();
     this.#updater = updater;
-    const { log, requestHeaders } = this.#options;
+    if (updater instanceof NsisUpdater) {
+      // The library's own look takes every installer where it can't ask PowerShell.
+      updater.verifyUpdateCodeSignature = async (_publishers, path) => {
+        await verifyWindowsInstaller(path);
+        return null;
+      };
+    }
     updater.logger = { info: log, warn: log, error: log };
     updater.requestHeaders = { ...requestHeaders };
     updater.autoDownload = false;

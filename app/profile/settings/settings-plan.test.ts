@@ -37,7 +37,12 @@ test("without a credential, a key is for the service that the file names", () =>
 
 test("an address takes no password, unless it has one already", () => {
   const baseUrl = "http://user:password@host/v1";
-  expect(() => plan(direct, { baseUrl })).toThrow("must not contain");
+  for (const address of [baseUrl, "user:password@host/v1"]) {
+    expect(() => plan(direct, { baseUrl: address })).toThrow("must not contain");
+  }
+  for (const address of ["host:8080/v1", "https://host/v1@latest"]) {
+    expect(plan(direct, { baseUrl: address }).fields.baseUrl).toBe(address);
+  }
   expect(plan({ ...direct, baseUrl }, { model: "n" }).fields).toMatchObject({ baseUrl, model: "n" });
   expect(plan(null, { provider: "ollama", baseUrl }, `[llm]\nbase_url = "${baseUrl}"`).fields).toMatchObject({
     baseUrl,

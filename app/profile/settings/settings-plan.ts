@@ -146,9 +146,12 @@ export function serviceOf(llm: TomlTable): Pick<DesktopCredential, "provider" | 
 
 /** The address stands in `config.toml`, for every program of the user to read. */
 function assertNoCredentials(address: string): void {
-  const url = URL.canParse(address) ? new URL(address) : null;
-  if (!url?.username && !url?.password) return;
-  throw new Error("The service address must not contain a user name or password. Use the API key instead.");
+  // Without a scheme, the user name would pass for one.
+  for (const whole of [address, `http://${address}`]) {
+    const url = URL.canParse(whole) ? new URL(whole) : null;
+    if (!url?.username && !url?.password) continue;
+    throw new Error("The service address must not contain a user name or password. Use the API key instead.");
+  }
 }
 
 /** The ladder that a router finds when it is switched on with nothing else changed. */

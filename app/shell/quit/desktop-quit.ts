@@ -58,6 +58,11 @@ export class DesktopQuit {
     return this.#deps.dialog.showDesktopQuitConfirmation(options);
   }
 
+  /** For an end that isn't a quit. Answers whether the user agrees to what it interrupts; nothing is closed yet. */
+  askBeforeLeaving(): Promise<boolean> {
+    return this.#hold.askBeforeLeaving();
+  }
+
   /** The main window's close hands itself over with the window. */
   holdQuitForTaskConfirmation(event: Refusable, closeWindow?: AppWindow): boolean {
     return this.#hold.holdQuitForTaskConfirmation(event, closeWindow);

@@ -26,6 +26,7 @@ interface Held {
   retryQuit: boolean;
   /** When the user was asked. */
   askedAt: number;
+  decision: DesktopQuitDialogDecision | null;
   /** The answer is "Quit", whoever has still to be asked. */
   readonly insisted: AbortController;
 }
@@ -75,7 +76,7 @@ export class QuitHold {
 
   /** Answers whether the quit has to wait; an accepted one is requested again. With a window, that window is closing. */
   holdQuitForTaskConfirmation(event: Refusable, closeWindow: AppWindow | null = null): boolean {
-    const { application, isUnattended, log, surfaces, writers } = this.#deps;
+    const { isUnattended, surfaces, writers } = this.#deps;
     if (this.quitConfirmed) return false;
     if (this.quitConfirmationPromise) {
       event.refuse();
@@ -87,17 +88,49 @@ export class QuitHold {
 
     event.refuse();
     this.#wantsExit = !closeWindow;
+    const held = this.#hold(closeWindow, (own) => this.#confirm(own));
+    if (this.quitFromSignal && isUnattended) held.insisted.abort();
+    return true;
+  }
+
+  /**
+   * Asks what a quit asks, for somebody who is about to end the application in another way. Answers whether they may; until
+   * they do, nothing is closed. A quit that comes meanwhile gets the same answer.
+   */
+  async askBeforeLeaving(): Promise<boolean> {
+    const { application, surfaces } = this.#deps;
+    if (this.quitConfirmationPromise || this.#isOvertaken()) return false;
+    let isAgreed = false;
+    this.#hold(null, async (held) => {
+      await surfaces.closeBrowserTabs({
+        confirm: async ({ tabCount }) => {
+          isAgreed = (await this.#isAgreed(held, tabCount)) && !this.#isOvertaken();
+          return false;
+        },
+        insisted: held.insisted.signal,
+      });
+      if (!isAgreed) this.#abandon(held);
+      // By then it waits for whoever asked here, and comes back when they can't leave.
+      else if (this.#wantsExit) setImmediate(() => application.quit());
+    });
+    await this.quitConfirmationPromise;
+    return isAgreed;
+  }
+
+  /** Nobody else may ask or leave while the question stands. */
+  #hold(closeWindow: AppWindow | null, question: (held: Held) => Promise<void>): Held {
+    const { application, log } = this.#deps;
     const held: Held = {
       closeWindow,
       admission: null,
       waitedForWriters: false,
       retryQuit: false,
       askedAt: Number.POSITIVE_INFINITY,
+      decision: null,
       insisted: new AbortController(),
     };
     this.#held = held;
-    if (this.quitFromSignal && isUnattended) held.insisted.abort();
-    this.quitConfirmationPromise = this.#confirm(held)
+    this.quitConfirmationPromise = question(held)
       .catch((error: Error) => {
         this.#abandon(held);
         log("quit_confirmation_failed", { error: error.message });
@@ -108,7 +141,7 @@ export class QuitHold {
         this.#wantsExit = false;
         if (held.retryQuit) application.quit();
       });
-    return true;
+    return held;
   }
 
   /** Somebody else has decided about the exit while we were waiting. */
@@ -140,23 +173,10 @@ export class QuitHold {
     const { departure, exit, log, writers } = this.#deps;
     const { closeWindow } = held;
     if (this.#isOvertaken()) return false;
-    const choice: { decision: DesktopQuitDialogDecision | null } = { decision: null };
-    const isAccepted = await this.#confirmation.request({
-      check: () => this.#checkActivity(),
-      confirmWhenIdle: closeWindow !== null || tabCount > 0,
-      confirm: async (activity) => {
-        if (exit.systemSessionEnding || exit.updateApplying) return false;
-        if (held.insisted.signal.aborted) return true;
-        log("quit_confirmation_required", { activity });
-        held.askedAt = this.#deps.clock.monotonic();
-        const decision = await this.#ask(held, activity, tabCount);
-        if (closeWindow) choice.decision = decision;
-        return decision.response === "confirm";
-      },
-    });
+    const isAccepted = await this.#isAgreed(held, tabCount);
     const mayGoOn = () => !this.#isOvertaken() && !closeWindow?.isDestroyed;
     if (!mayGoOn()) return false;
-    const { decision } = choice;
+    const { decision } = held;
     if (decision?.remember && decision.response !== "cancel") {
       await this.#rememberCloseBehavior(decision.response === "background" ? "background" : "quit");
       if (!mayGoOn()) return false;
@@ -182,6 +202,23 @@ export class QuitHold {
       await writers.waitForAtMost(0);
     }
     return !this.#isOvertaken();
+  }
+
+  /** Whether the user agrees to the end of what runs. When nothing does, only a close of the main window is a question. */
+  #isAgreed(held: Held, tabCount: number): Promise<boolean> {
+    const { clock, exit, log } = this.#deps;
+    return this.#confirmation.request({
+      check: () => this.#checkActivity(),
+      confirmWhenIdle: held.closeWindow !== null || tabCount > 0,
+      confirm: async (activity) => {
+        if (exit.systemSessionEnding || exit.updateApplying) return false;
+        if (held.insisted.signal.aborted) return true;
+        log("quit_confirmation_required", { activity });
+        held.askedAt = clock.monotonic();
+        held.decision = await this.#ask(held, activity, tabCount);
+        return held.decision.response === "confirm";
+      },
+    });
   }
 
   async #rememberCloseBehavior(mainWindowCloseBehavior: "background" | "quit"): Promise<void> {

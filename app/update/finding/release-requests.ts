@@ -12,7 +12,10 @@ export interface ReleaseRequest {
   readonly firstByteOnly?: true;
 }
 
-/** Asks the sources of releases. Nothing comes from a cache, and nothing in a request tells who asks. */
+/**
+ * Asks the sources of releases. Nothing comes from a cache, nothing in a request tells who asks, and an encrypted question gets
+ * no other answer.
+ */
 export class ReleaseRequests {
   readonly #deps: ReleaseRequestsDeps;
 
@@ -20,26 +23,34 @@ export class ReleaseRequests {
     this.#deps = deps;
   }
 
-  send(url: string, { accept, timeoutMs, firstByteOnly }: ReleaseRequest): Promise<Response> {
+  async send(url: string, { accept, timeoutMs, firstByteOnly }: ReleaseRequest): Promise<Response> {
     const abort = new AbortController();
     this.#deps.clock.after(timeoutMs, () => abort.abort(new Error(`No answer in ${timeoutMs / 1000} s.`)));
-    const answer = this.#deps.telemetry.desktopMonitoredFetch(url, {
-      headers: {
-        Accept: accept,
-        // An encoded reply would tell no length.
-        "Accept-Encoding": "identity",
-        "Cache-Control": "no-cache",
-        "User-Agent": "Pellowmarsh-Desktop",
-        ...(firstByteOnly && { Range: "bytes=0-0" }),
-      },
-      signal: abort.signal,
-    });
-    return answer.catch((error: Error) => {
-      // "fetch failed" helps nobody who reads the log.
-      throw error.cause ?? error;
-    });
+    const answer = await this.#deps.telemetry
+      .desktopMonitoredFetch(url, {
+        headers: {
+          Accept: accept,
+          // An encoded reply would tell no length.
+          "Accept-Encoding": "identity",
+          "Cache-Control": "no-cache",
+          "User-Agent": "Pellowmarsh-Desktop",
+          ...(firstByteOnly && { Range: "bytes=0-0" }),
+        },
+        signal: abort.signal,
+      })
+      .catch((error: Error) => {
+        // "fetch failed" helps nobody who reads the log.
+        throw error.cause ?? error;
+      });
+    if (isEncrypted(url) && !isEncrypted(answer.url)) {
+      discard(answer);
+      throw new Error("The source leads on to an address without encryption.");
+    }
+    return answer;
   }
 }
+
+const isEncrypted = (url: string) => /^https:/i.test(url);
 
 /** The body as text; null when it is longer than that. What is left of it is not fetched. */
 export async function readResponseTextWithLimit(

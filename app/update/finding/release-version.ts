@@ -48,3 +48,14 @@ export function isForwardVersion(running: unknown, version: unknown): boolean {
   const isOnItsWay = from.rc === null ? to.rc === null : to.base === from.base;
   return isOnItsWay && releaseOutranks(to, from);
 }
+
+/**
+ * Whether a Windows program calls itself no newer than the running version. Its fourth number belongs to no release; what
+ * can't be read says nothing.
+ */
+export function saysItIsOld(productVersion: unknown, running: unknown): boolean {
+  const own = String(productVersion ?? "").trim();
+  const release = parsePellowmarshReleaseTag(own.replace(/^(\d+\.\d+\.\d+)\.\d+$/, "$1"));
+  const from = parsePellowmarshReleaseTag(running);
+  return release !== null && from !== null && !releaseOutranks(release, from);
+}

@@ -16,7 +16,9 @@ import {
 import { orderedUpdateSources, updateAssetUrl } from "./update-sources.ts";
 
 const DOCUMENT_TIMEOUT_MS = 8000;
-const DOCUMENT_MAX_BYTES = 16 * 1024 * 1024;
+const MANIFEST_MAX_BYTES = 1024 * 1024;
+/** It tells a hundred releases with all that belongs to them. */
+const INVENTORY_MAX_BYTES = 16 * 1024 * 1024;
 const PROBE_TIMEOUT_MS = 5000;
 
 export interface UpdateDiscoveryDeps {
@@ -146,16 +148,20 @@ export class UpdateDiscovery {
   }
 
   #fetchFromRoot(running: ParsedReleaseTag, root: string): Promise<unknown> {
-    return this.#fetchJson(updateChannelManifestUrl(running, root), "application/json", "The update channel");
+    return this.#fetchJson(updateChannelManifestUrl(running, root), {
+      accept: "application/json",
+      maxBytes: MANIFEST_MAX_BYTES,
+      name: "The update channel",
+    });
   }
 
   async #fetchFromGithubReleases(running: ParsedReleaseTag): Promise<unknown> {
     const { release } = this.#deps;
-    const inventory = await this.#fetchJson(
-      release.updateGithubReleasesApiUrl,
-      "application/vnd.github+json",
-      "The GitHub release inventory",
-    );
+    const inventory = await this.#fetchJson(release.updateGithubReleasesApiUrl, {
+      accept: "application/vnd.github+json",
+      maxBytes: INVENTORY_MAX_BYTES,
+      name: "The GitHub release inventory",
+    });
     const manifest = updateChannelManifestFromReleaseInventory(running, inventory, release);
     if (!manifest) {
       throw unreachable("The GitHub release inventory has no release for this update channel.");
@@ -163,7 +169,10 @@ export class UpdateDiscovery {
     return manifest;
   }
 
-  async #fetchJson(url: string, accept: string, name: string): Promise<unknown> {
+  async #fetchJson(
+    url: string,
+    { accept, maxBytes, name }: { accept: string; maxBytes: number; name: string },
+  ): Promise<unknown> {
     let text: string | null;
     try {
       const response = await this.#deps.requests.send(url, { accept, timeoutMs: DOCUMENT_TIMEOUT_MS });
@@ -171,7 +180,7 @@ export class UpdateDiscovery {
         discard(response);
         throw unreachable(`${name} is temporarily unavailable.`);
       }
-      text = await readResponseTextWithLimit(response, DOCUMENT_MAX_BYTES);
+      text = await readResponseTextWithLimit(response, maxBytes);
     } catch (error) {
       if (error instanceof UpdateChannelError) throw error;
       throw unreachable(`${name} is temporarily unreachable: ${messageOf(error)}`);

@@ -13,6 +13,7 @@ import type { UpdatePersistence } from "../update-persistence.ts";
 import { beginUpdateReport, type UpdateReportsDeps } from "../update-reports.ts";
 import type { UpdateSource } from "../update-snapshot.ts";
 import type { DesktopUpdateDownloadOrigin, UpdateState } from "../update-state.ts";
+import type { WindowsInstallers } from "../windows/windows-installers.ts";
 
 export interface NativeUpdatesDeps extends UpdateReportsDeps {
   readonly log: DesktopLog;
@@ -21,6 +22,7 @@ export interface NativeUpdatesDeps extends UpdateReportsDeps {
   readonly discovery: UpdateDiscovery;
   readonly failures: UpdateFailures;
   readonly gates: UpdateGates;
+  readonly installers: Pick<WindowsInstallers, "verifySignature">;
   readonly persistence: UpdatePersistence;
   readonly state: UpdateState;
   /** A check on the user's behalf. */
@@ -45,12 +47,13 @@ export class NativeUpdates {
   }
 
   initAutoUpdater(): void {
-    const { gates, state, updater } = this.#deps;
+    const { gates, installers, state, updater } = this.#deps;
     if (this.#isConfigured || !gates.autoUpdateSupported) return;
     this.#isConfigured = true;
     updater.configure({
       requestHeaders: { "x-user-staging-id": NOBODY },
       log: (message) => console.log(`[updater] ${message}`),
+      verifyWindowsInstaller: (path) => installers.verifySignature(path),
     });
     updater.progress.listen(({ percent }) => {
       if (!state.updateDownloadInProgress) return;

@@ -10,6 +10,8 @@ it.each([
   ["a name that goes on", `${A}  setup.exe \n`, "does not list setup.exe"],
   ["nothing", "", "does not list setup.exe"],
   ["the same line twice", `${A}  setup.exe\n${A}  setup.exe`, "lists setup.exe more than once"],
+  // Read in more than one way, this takes minutes.
+  ["a line of blanks that has no end", `${A}${" ".repeat(500_000)}\r`, "is malformed"],
   ["a line of something else", `${A}  setup.exe\n404: Not Found`, "is malformed"],
 ])("reads a list of checksums with %s", (_, contents, expected) => {
   const read = () => parseSha256SumsForAsset(contents, "setup.exe");

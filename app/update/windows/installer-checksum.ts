@@ -15,7 +15,8 @@ const TIMEOUT_MS = 10_000;
 /** Whatever source the installer comes from. */
 const DESKTOP_UPDATE_CHECKSUM_SOURCES: readonly UpdateSource[] = ["oss", "github"];
 
-const SHA256SUM_LINE = /^([0-9a-f]{64})[ \t]+\*?(.+)$/i;
+/** All blanks belong to the gap: where a line could be read in many ways, a bad one takes minutes. */
+const SHA256SUM_LINE = /^([0-9a-f]{64})[ \t]+(?![ \t])\*?(.+)$/i;
 
 export interface InstallerChecksumDeps {
   readonly clock: Clock;

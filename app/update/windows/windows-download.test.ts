@@ -211,6 +211,9 @@ describe("looks at the signature", () => {
     ["missing", { ...valid, status: "NotSigned", thumbprint: "", subject: "" }, "signature_invalid"],
     ["that Windows can't judge", { ...valid, status: "UnknownError" }, "signature_unavailable"],
     ["nonsense", [valid], "signature_unavailable"],
+    ["of an old installer with a new name", { ...valid, productVersion: "2.4.0.7" }, "signature_invalid"],
+    ["of an installer that knows its version", { ...valid, productVersion: "2.5.0.0" }, null],
+    ["of an installer with a version of its own kind", { ...valid, productVersion: "1" }, null],
     ["half an answer", { status: "Valid" }, "signature_unavailable"],
     ["no answer", new Error("PowerShell has ended."), "signature_unavailable"],
   ])("%s", async (_, signature, errorCode) => {

@@ -95,17 +95,22 @@ export class WindowsInstallers {
 
   /** Null when the installer isn't what it was, or not the one of this release. */
   verify(expected: UpdateCandidate | null): Promise<VerifiedWindowsInstaller | null> {
-    const { application, release, runPowerShell } = this.#deps;
     return verifyCachedInstaller(
       {
         folder: this.windowsUpdateDownloadDirectory,
-        version: application.version,
-        verifySignature: (path) =>
-          verifyWindowsInstaller(path, release.windowsUpdateSigningPolicy, runPowerShell),
+        version: this.#deps.application.version,
+        verifySignature: (path) => this.verifySignature(path),
       },
       this.#descriptor,
       expected,
     );
+  }
+
+  /** Fails unless the installer is ours, and newer than this application. */
+  verifySignature(path: string): Promise<void> {
+    const { application, release, runPowerShell } = this.#deps;
+    const { windowsUpdateSigningPolicy } = release;
+    return verifyWindowsInstaller(path, application.version, windowsUpdateSigningPolicy, runPowerShell);
   }
 
   /** Remembers what was fetched. That alone makes nothing installable. */

@@ -1,5 +1,6 @@
 import { win32 } from "node:path";
 import { recordOf } from "../../core/record.ts";
+import { saysItIsOld } from "../finding/release-version.ts";
 import type { WindowsUpdateSigningPolicy } from "../release-settings.ts";
 import { WindowsUpdateSecurityError } from "../update-errors.ts";
 import { fixedScript, type RunWindowsPowerShellJson } from "./windows-powershell.ts";
@@ -13,6 +14,9 @@ $signer = $signature.SignerCertificate
   thumbprint = if ($signer) { $signer.Thumbprint } else { '' }
   subject = if ($signer) { $signer.Subject } else { '' }
   timestamped = [bool]$signature.TimeStamperCertificate
+  productVersion = try {
+    [string][System.Diagnostics.FileVersionInfo]::GetVersionInfo($request.path).ProductVersion
+  } catch { '' }
 } | ConvertTo-Json -Compress`,
 );
 
@@ -24,9 +28,13 @@ export function isAbsoluteWindowsPath(path: unknown): path is string {
   return typeof path === "string" && win32.isAbsolute(path) && !path.includes("\0");
 }
 
-/** Fails unless the installer was signed by the release certificate, in the company's name and with a time stamp. */
+/**
+ * Fails unless the installer was signed by the release certificate, in the company's name and with a time stamp, and is newer
+ * than the running version. Its name doesn't tell that: an old installer has a good signature too.
+ */
 export async function verifyWindowsInstaller(
   path: string,
+  runningVersion: string,
   { certificateSha1, publisherSubjectContains }: WindowsUpdateSigningPolicy,
   runPowerShell: RunWindowsPowerShellJson,
 ): Promise<void> {
@@ -61,4 +69,7 @@ export async function verifyWindowsInstaller(
     subject.includes(publisherSubjectContains) &&
     timestamped;
   if (!isAccepted) throw invalid("The installer does not satisfy the Pellowmarsh signing policy.");
+  if (saysItIsOld(report.productVersion, runningVersion)) {
+    throw invalid("The installer is not newer than the running application.");
+  }
 }

@@ -53,8 +53,6 @@ export interface WindowsUpdateCoordinatorDeps extends UpdateReportsDeps {
   runPowerShell: RunWindowsPowerShellJson;
   startInstaller: StartInstaller;
   text(key: MessageKey): string;
-  /** The user may have the installer now: nobody leaves, writes for themselves or asks about quitting. */
-  mayBeginHandoff(): boolean;
 }
 
 /**
@@ -71,13 +69,18 @@ export class WindowsUpdateCoordinator {
     this.#deps = deps;
   }
 
-  /** Completes when the installer runs, or the application does again. */
-  async applyWindowsInstaller(): Promise<void> {
+  /** Begins the installer that is offered; null when there is none, or it is in use. */
+  readyInstaller(): (() => Promise<void>) | null {
     const { installers, state } = this.#deps;
-    await installers.restoreWindowsUpdateCache();
-    const { candidate, facts } = state;
+    const { candidate, facts, manualInstallerActionInProgress, updateDownloadInProgress } = state;
     const isOffered = facts.status === "downloaded" && installers.verifiedManualInstallerPath !== null;
-    if (!candidate || !isOffered || this.#isActive || !this.#mayBegin) return;
+    const isBusy = this.#isActive || updateDownloadInProgress || manualInstallerActionInProgress;
+    return candidate && isOffered && !isBusy ? () => this.#applyWindowsInstaller(candidate) : null;
+  }
+
+  /** Completes when the installer runs, or the application does again. */
+  async #applyWindowsInstaller(candidate: UpdateCandidate): Promise<void> {
+    const { state } = this.#deps;
     this.#isActive = true;
     const hold = this.#deps.hold("windows-update", "verifying Windows update before installation");
     const report = beginUpdateReport(this.#deps, "install");
@@ -93,11 +96,6 @@ export class WindowsUpdateCoordinator {
     const { tag, version } = candidate;
     this.#deps.log("update_windows_installer_handoff", { version, tag });
     this.#deps.application.quit();
-  }
-
-  get #mayBegin(): boolean {
-    const { updateDownloadInProgress, manualInstallerActionInProgress } = this.#deps.state;
-    return !updateDownloadInProgress && !manualInstallerActionInProgress && this.#deps.mayBeginHandoff();
   }
 
   async #handOver(candidate: UpdateCandidate, hold: UpdateHold): Promise<void> {

@@ -1,5 +1,5 @@
 import { useState } from "preact/hooks";
-import { Button, Section } from "../controls.tsx";
+import { Button, messageOf, Section } from "../controls.tsx";
 import type { Desktop } from "../desktop.ts";
 import type { ViewProps } from "../views.ts";
 
@@ -59,10 +59,20 @@ export function CleanUpView({ desktop }: ViewProps) {
   );
 }
 
+/** The desktop refuses this page while no gateway of its own stands behind it. */
+async function callDesktop<T>(desktop: Desktop, operation: string, payload?: object): Promise<T> {
+  try {
+    return await desktop.call<T>(operation, payload);
+  } catch (error) {
+    if (!messageOf(error).includes("Untrusted Desktop")) throw error;
+    throw new Error("This works once your agent runs, or from the recovery page.");
+  }
+}
+
 function Reset({ desktop }: { readonly desktop: Desktop }) {
   const [isAsking, ask] = useState(false);
   const reset = async () => {
-    const { ok, detail } = await desktop.call<Answer>("resetDesktopSettings");
+    const { ok, detail } = await callDesktop<Answer>(desktop, "resetDesktopSettings");
     if (!ok) throw new Error(`The setup was not reset: ${detail}`);
     ask(false);
   };
@@ -100,7 +110,7 @@ function Deletion({ about, confirm, desktop, mode, phrase, title }: DeletionProp
     type("");
   };
   const cancel = async () => {
-    await desktop.call("discardDesktopCleanup", { previewId: inventory?.previewId });
+    await callDesktop(desktop, "discardDesktopCleanup", { previewId: inventory?.previewId });
     close();
   };
   const apply = async () => {
@@ -111,7 +121,7 @@ function Deletion({ about, confirm, desktop, mode, phrase, title }: DeletionProp
       ok,
       previewId = null,
       report,
-    } = await desktop.call<Answer>("applyDesktopCleanup", request);
+    } = await callDesktop<Answer>(desktop, "applyDesktopCleanup", request);
     if (ok) return;
     // The approval is used up. With a new listing the user can go on from here.
     if (report) show({ previewId, report });
@@ -124,7 +134,9 @@ function Deletion({ about, confirm, desktop, mode, phrase, title }: DeletionProp
       <p>{about}</p>
       {inventory === null && (
         <div class="row">
-          <Button run={async () => show(await desktop.call<Inventory>("inspectDesktopCleanup", { mode }))}>
+          <Button
+            run={async () => show(await callDesktop<Inventory>(desktop, "inspectDesktopCleanup", { mode }))}
+          >
             See what would go…
           </Button>
         </div>
