@@ -16,6 +16,7 @@ import {
 } from "../catalogs/routing-modes.ts";
 import { normalizeSearchProvider, searchProviderDefaults } from "../catalogs/search-provider-catalog.ts";
 import { isUnconfiguredDesktopConfig } from "../config-toml/config-toml.ts";
+import { serviceOf } from "../config-toml/model-service.ts";
 import {
   type DesktopPrimaryProviderChange,
   prepareDesktopPrimaryProviderChange,
@@ -129,18 +130,6 @@ export function planDesktopSettings(
     },
     writeIntent: primaryChange ? "preserve" : update.writeIntent,
     primaryChange,
-  };
-}
-
-/**
- * The model service that `config.toml` names. Without a credential it is what the settings begin with: an imported profile lacks
- * nothing but its key.
- */
-export function serviceOf(llm: TomlTable): Pick<DesktopCredential, "provider" | "model" | "baseUrl"> {
-  return {
-    provider: tomlTextOf(llm.provider).trim().toLowerCase(),
-    model: tomlTextOf(llm.model),
-    baseUrl: tomlTextOf(llm.base_url),
   };
 }
 

@@ -3,10 +3,10 @@ import {
   SEARCH_PROVIDER_CATALOG,
   type SearchProviderCatalogEntry,
 } from "../catalogs/search-provider-catalog.ts";
+import { serviceOf } from "../config-toml/model-service.ts";
 import { readTomlTable } from "../config-toml/toml-scanner.ts";
 import { type DesktopCredential, normalizeDesktopCredential } from "../credential/desktop-credential.ts";
 import { isReportingShownOff } from "./reporting-choice.ts";
-import { serviceOf } from "./settings-plan.ts";
 
 type ShownFields =
   | "provider"
