@@ -43,7 +43,8 @@ const { platform } = createChromiumPlatform({
     const env = { ...process.env, PELLOWMARSH_START_TIME: String(Date.now()) };
     spawn(process.execPath, commandLine, { stdio: "inherit", env }).unref();
   },
-  log: (text) => process.stderr.write(`${text}\n`),
+  // Unlike a write, it does no harm when the terminal has gone.
+  log: (text) => console.error(text),
 });
 
 try {
