@@ -4,6 +4,7 @@ import { chromium } from "playwright-core";
 import { createBrowserCompanions } from "../app/browser/browser-companions.ts";
 import type { BrowserRun } from "../app/browser/driver/page-driver.ts";
 import { RendererTransport } from "../app/browser/driver/renderer-transport.ts";
+import { NOBODY } from "../app/browser/testing.ts";
 import { systemClock } from "../app/core/clock.ts";
 import { createChromiumPlatform } from "../hosts/chromium/host.ts";
 
@@ -69,6 +70,7 @@ async function agent(name: string) {
   const driver = createPageDriver({ contents, isVisible: () => false, hostPrompt: null });
   const run: BrowserRun = {
     generation: 0,
+    user: NOBODY,
     presentGeneration: () => 0,
     assertCurrent: () => {},
     signal: new AbortController().signal,

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Services } from "../companions/services/testing.ts";
 import { connectedUi } from "./control-ui.ts";
 import { DevToolsPage, eventually } from "./devtools-page.ts";
+import { type } from "./hands.ts";
 import { Desk, type RunningApplication } from "./running-application.ts";
 import { Surfaces } from "./surfaces.ts";
 
@@ -161,6 +162,27 @@ it("goes on while a page writes its state into the address, and knows the elemen
   expect(done.execution).toMatchObject({ state: "completed" });
   const { ref } = done.observation.refs.find(({ name }) => name === "Next") ?? {};
   await call("browser_act", { targetRef: tab.targetRef, action: "click", ref });
+});
+
+it("leaves the focus to a user who writes in the same tab", async () => {
+  const tab = await open("/frame");
+  const page = await DevToolsPage.find(application.port + 1, /\/frame$/);
+  await page.run(`orders = 0; document.body.innerHTML = \`<textarea style="width: 280px; height: 200px"></textarea>
+    <button onclick="orders++">Order</button>\``);
+  await tab.look();
+  await surfaces.place(tab.surfaceId, 600);
+  await surfaces.clickUntil(650, "the focus", () => page.run("document.activeElement.matches('textarea')"));
+  const write = async (text: string) => {
+    for (const letter of text) {
+      await type(ui, letter);
+      await new Promise((resolve) => setTimeout(resolve, 100));
+    }
+  };
+  await write("one ");
+  const order = { targetRef: tab.targetRef, action: "click", ref: tab.refOf("Order") };
+  await Promise.all([call("browser_act", order), write("of each, please")]);
+  const written = "one of each, please";
+  expect(await page.run("[orders, document.querySelector('textarea').value]")).toEqual([1, written]);
 });
 
 it("stays on a page when it decides to, and is told so at once", async () => {

@@ -27,7 +27,15 @@ const PAGE = `<!doctype html><meta charset="utf-8"><title>Tides</title>
   const dialog = '<p style="position: fixed; left: 300px; top: 200px; width: 100px; margin: 0">Storm!</p>';
   document.querySelector("my-dialog").attachShadow({ mode: "open" }).innerHTML = dialog;
   onclick = () => document.title = "clicked";
+  onmessage = ({ data }) => document.title = data;
+  const shop = Object.assign(document.createElement("iframe"), { src: "http://localhost:" + location.port + "/shop" });
+  shop.style = "position: fixed; left: 300px; top: 40px; width: 200px; height: 100px; border: 0";
+  document.body.append(shop);
 </script>`;
+
+/** In a frame of another site. */
+const SHOP = `<!doctype html>
+<button style="position: fixed; inset: 0" onclick="parent.postMessage('paid', '*')">Pay</button>`;
 
 let site: Server;
 let url: string;
@@ -37,7 +45,9 @@ let ui: DevToolsPage;
 let surfaces: Surfaces;
 
 beforeAll(async () => {
-  site = createServer((_request, response) => response.setHeader("content-type", "text/html").end(PAGE));
+  site = createServer(({ url }, response) =>
+    response.setHeader("content-type", "text/html").end(url === "/shop" ? SHOP : PAGE),
+  );
   await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
   // An address that cannot be decoded is one all the same.
   url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/50%-off`;
@@ -125,14 +135,18 @@ async function editorPlace(): Promise<{ readonly left: number; readonly top: num
   return { left: read("left"), top: read("top") };
 }
 
-it("takes one note after the other on a web page, and finds their elements again", async () => {
+async function openPage(address = url): Promise<void> {
   await ui.run("document.querySelector('#address').focus()");
-  await ui.send("Input.insertText", { text: url });
+  await ui.send("Input.insertText", { text: address });
   await pressEnter();
   await eventually("the page", async () => {
-    const { pageState, title } = await last("navigation-state");
-    return pageState === "ready" && title === "Tides";
+    const { pageState, title, url: shown } = await last("navigation-state");
+    return pageState === "ready" && title === "Tides" && shown === address;
   });
+}
+
+it("takes one note after the other on a web page, and finds their elements again", async () => {
+  await openPage();
   await startPointing();
   expect(await pointAt(50, 50)).toMatchObject({ tagName: "h1", selectionText: "High water" });
   await ui.send("Input.insertText", { text: "Say when it is" });
@@ -161,6 +175,21 @@ it("takes one note after the other on a web page, and finds their elements again
     return page.run("document.title === 'clicked'");
   });
   await page.run("document.title = 'Tides'");
+});
+
+it("presses nothing in a frame of another site, and lets the user pick something else", async () => {
+  await startPointing();
+  const [refusals, states] = [await count("blocked-action"), await count("annotation-picker-state")];
+  const isRefused = async () => (await count("blocked-action")) > refusals;
+  await eventually("the refusal", async () => {
+    await clickAt(350, 90);
+    return eventually("its answer", isRefused, 10_000).catch(() => false);
+  });
+  await eventually("the next picker", async () => (await count("annotation-picker-state")) > states);
+  const page = await embedded(new RegExp(`^${url}$`));
+  expect(await page.run("document.title")).toBe("Tides");
+  expect(await pointAt(60, 160)).toMatchObject({ tagName: "my-box" });
+  await giveUp();
 });
 
 it("stands beside what was clicked in a component that has no size itself", async () => {
@@ -274,4 +303,45 @@ it("takes a note on a live preview, and finds its element again", async () => {
   await page.run("document.body.style.height = '3000px', scrollTo(0, 2000)");
   await ui.run("document.querySelector('.notes li button').click()");
   await page.until("scrollY === 0");
+});
+
+it("gives a note back when its element goes, its page crashes, or the agent closes its tab", async () => {
+  await ui.run(`document.querySelector('[aria-label="New tab"]').click()`);
+  const address = `${url}?again`;
+  await openPage(address);
+  const page = () => embedded(/\?again$/);
+  const isGivenBack = (text: string) =>
+    ui.until(`document.querySelector('#note')?.value === '${text}' && document.activeElement.id === 'note'`);
+  const write = async (text: string) => {
+    await ui.send("Input.insertText", { text });
+    await eventually("the draft", async () => (await last("annotation-draft-change")).body === text);
+  };
+
+  await startPointing();
+  await pointAt(60, 160);
+  await (await page()).run("document.querySelector('my-box').remove()");
+  await isGivenBack("");
+  await ui.send("Input.insertText", { text: "Why?" });
+  await pressEnter();
+
+  await startPointing();
+  await pointAt(50, 50);
+  await write("Higher");
+  void (await page()).send("Page.crash").catch(() => {});
+  await isGivenBack("Higher");
+  await pressEnter();
+  const before = await count("ready");
+  await pressButton(ui, "Try again");
+  await eventually("the page again", async () => (await count("ready")) > before);
+
+  await startPointing();
+  await pointAt(50, 50);
+  await write("Lower");
+  const { sessionKey, targetRef } = await last("navigation-state");
+  const call = { sessionKey, tool: "browser_tab", arguments: { tabAction: "close", targetRef } };
+  const request = { method: "POST", body: JSON.stringify(call) };
+  await ui.run(`fetch("/api/companion/browse", ${JSON.stringify(request)}).then(() => {})`);
+  await isGivenBack("Lower");
+  await pressEnter();
+  await ui.until("document.querySelectorAll('.notes li').length === 3");
 });

@@ -185,6 +185,11 @@ it("takes no lease of a gateway that has gone", async () => {
   const gateway = await desk.companions.until("started");
   process.kill(gateway.pid, "SIGKILL");
   await desk.nextGateway(gateway);
+  // Those that are open live on such a lease.
+  await eventually(
+    "its end",
+    async () => (await surfaces.told("working", "capability-expired")).length === 1,
+  );
   const renewal = { version: 1, leaseId: old.lease_id, scopeId: "chat" };
   expect(await surfaces.call("renewArtifactPreviewLease", renewal)).toMatchObject({
     status: 404,

@@ -81,6 +81,10 @@ export interface DesktopBootState {
   readonly error: DesktopBootError | null;
   readonly gateway: GatewayState;
   readonly recovery: RecoveryStateSnapshot;
+  /** When the last start that succeeded was ready. */
+  readonly readyAt: string | null;
+  /** The application is being opened, and what failed before may be over. */
+  readonly isOpening: boolean;
 }
 
 const accountRefusal = { fails: "ACCOUNT_IPC_FORBIDDEN" };

@@ -74,6 +74,9 @@ export declare function readElementText(
   maxChars: number,
 ): { readonly refusal: TextRefusal } | Omit<BrowserTextReading, "ref" | "browserState">;
 
+/** What a click on the checkbox or radio button meets in its place, when that is a part of its label. */
+export declare function labelPartOver(element: PageElement): PageElement | null;
+
 export declare function scrollContainers(
   element: PageElement | null,
   point: { readonly x: number; readonly y: number } | null,

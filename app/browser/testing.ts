@@ -8,10 +8,22 @@ import type { Storage } from "../platform/storage.ts";
 import type { View } from "../platform/views.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import { BrowserPageDriver } from "./driver/browser-page-driver.ts";
-import type { BrowserElementRef, BrowserObservationResult, BrowserRun } from "./driver/page-driver.ts";
+import type {
+  BrowserElementRef,
+  BrowserObservationResult,
+  BrowserRun,
+  BrowserUser,
+} from "./driver/page-driver.ts";
 
 const PAGE = { devTools: true, dialogs: "on", spellCheck: false } as const;
 const HOME = "pellowmarsh-app://desktop/";
+
+/** The agent has the page for itself. */
+export const NOBODY: BrowserUser = {
+  giveWay: async () => {},
+  assertGivesWay: () => {},
+  whileAgentTypes: (work) => work(),
+};
 
 /** Browser tabs in a real browser, each with a driver of its own. */
 export class AgentBrowser {
@@ -89,6 +101,7 @@ export class AgentTab {
   readonly view: View;
   readonly driver: BrowserPageDriver;
   generation = 0;
+  user: BrowserUser = NOBODY;
 
   constructor(view: View) {
     this.view = view;
@@ -99,6 +112,7 @@ export class AgentTab {
   run(signal: AbortSignal = AbortSignal.timeout(20_000)): BrowserRun {
     return {
       generation: this.generation,
+      user: this.user,
       presentGeneration: () => this.generation,
       assertCurrent: () => {},
       signal,

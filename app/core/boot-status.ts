@@ -21,6 +21,8 @@ export class BootStatus {
   readonly #deps: BootStatusDeps;
   status: DesktopBootStatus;
   error: DesktopBootError | null = null;
+  /** When everything was ready last. */
+  readyAt: string | null = null;
 
   constructor(deps: BootStatusDeps, startedAt: number) {
     this.#deps = deps;
@@ -36,6 +38,7 @@ export class BootStatus {
     this.status = { phaseId, label: this.#deps.text(text), at: this.#now() };
     this.#deps.phaseChanged(phaseId);
     this.error = null;
+    if (phaseId === "ready") this.readyAt = this.status.at;
     this.#deps.startupLog("boot_phase", { phaseId });
     this.#deps.send("onBootStatus", this.status);
   }

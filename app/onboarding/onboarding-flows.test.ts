@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { MemoryHost } from "../../hosts/memory/host.ts";
+import { systemClock } from "../core/clock.ts";
 import { ExitState } from "../core/exit-state.ts";
 import { OnboardingFlows } from "./onboarding-flows.ts";
 
@@ -25,6 +26,7 @@ it.each<[string, (flows: OnboardingFlows, exit: ExitState) => unknown, boolean]>
       failLoad = () => resolve({ code: "ERR_FAILED", number: -2 });
     });
   const flows = new OnboardingFlows({
+    clock: systemClock,
     log: () => {},
     exit,
     unansweredSetup: { write: async (setup) => void written.push(setup) },
@@ -32,7 +34,7 @@ it.each<[string, (flows: OnboardingFlows, exit: ExitState) => unknown, boolean]>
     createWindow: () => {
       const page = { devTools: false, dialogs: "off", spellCheck: false } as const;
       const window = host.windows.createWindow({ size: { width: 9, height: 9 }, page });
-      // The engine gives the load up before the window has gone.
+      // The engine gives the load up before the window has gone, and before anybody hears of that.
       window.closing.listen(() => failLoad());
       return window;
     },

@@ -1,3 +1,4 @@
+import { type Clock, inTime } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { ExitState } from "../core/exit-state.ts";
 import { Signal } from "../core/signal.ts";
@@ -7,7 +8,11 @@ import type { DesktopCredential } from "../profile/credential/desktop-credential
 import type { UnansweredSetupFile } from "../profile/settings/unanswered-setup.ts";
 import { type OnboardingFlow, OnboardingFlowCoordinator } from "./onboarding-flow-coordinator.ts";
 
+/** The end of a window may be told that much later than the end of its load. */
+const CLOSING_MS = 500;
+
 export interface OnboardingFlowsDeps {
+  readonly clock: Clock;
   readonly log: DesktopLog;
   readonly exit: ExitState;
   readonly unansweredSetup: Pick<UnansweredSetupFile, "write">;
@@ -78,16 +83,14 @@ export class OnboardingFlows {
       if (this.#deps.exit.isStaying) this.#noteAnswer();
       this.dismissOnboardingFlow(flow);
     });
-    let isClosing = false;
-    window.closing.listen(() => {
-      isClosing = true;
-    });
+    const closed = new Promise<void>((resolve) => window.closed.listen(resolve));
     this.windowOpened.raise(window);
     const address = await this.#deps.pageAddress(prefill);
     if (window.isDestroyed) return;
-    await window.page.load(address).catch((error: Error) => {
+    await window.page.load(address).catch(async (error: Error) => {
       // Closing ends the load too, and is an answer of the user.
-      if (!isClosing && !window.isDestroyed) throw error;
+      await inTime(this.#deps.clock, CLOSING_MS, closed, () => {});
+      if (!window.isDestroyed) throw error;
     });
   }
 

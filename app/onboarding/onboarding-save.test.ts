@@ -33,6 +33,7 @@ class OpenSetUp {
     const { did, exit, host, writers } = this;
     const page = { devTools: false, dialogs: "off", spellCheck: false } as const;
     this.flows = new OnboardingFlows({
+      clock: systemClock,
       log: () => {},
       exit,
       unansweredSetup: { write: async () => {} },

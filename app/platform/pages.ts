@@ -221,7 +221,7 @@ export interface Page {
   /** The top document is parsed. */
   readonly documentReady: Happening<void>;
   readonly loadFinished: Happening<void>;
-  /** Before the page sees the key; a refused one never reaches it. */
+  /** Before the page sees the key; a refused one never reaches it. What an input method takes may come as "Process". */
   readonly keyPressed: Happening<KeyPress>;
   /**
    * The user presses a key or a mouse button in whatever frame of the page, or chooses something there in another way.

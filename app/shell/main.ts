@@ -102,8 +102,12 @@ export function startShell(platform: Platform, process: ShellProcess = realProce
     {
       desktopControlUiBasePath,
       assertSupportedMacInstallLocation: () => assertSupportedMacInstallLocation(application),
-      sendGatewayConnection: (snapshot) =>
-        documents.isControlUiShown() && windows.send("onGatewayConnectionChanged", snapshot),
+      sendGatewayConnection: (snapshot) => {
+        const isSent = documents.isControlUiShown() && windows.send("onGatewayConnectionChanged", snapshot);
+        // The Control UI needs the new gateway's key before it asks for leases there.
+        workbench.servedPreviews.gatewayChanged(snapshot);
+        return isSent;
+      },
       loadDesktopRendererIntoCurrentWindow: () => documents.loadDesktopRendererIntoCurrentWindow(),
       // Made further down: these go in a circle.
       requestGateway: (path) => protocol.requestGateway(path),

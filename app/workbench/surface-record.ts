@@ -6,6 +6,7 @@ import type { Page } from "../platform/pages.ts";
 import type { Storage } from "../platform/storage.ts";
 import type { View } from "../platform/views.ts";
 import type { AppWindow } from "../platform/windows.ts";
+import { UserAtWork } from "./agent/user-at-work.ts";
 import { SurfaceAnnotation } from "./annotation/annotation.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { WorkingPreview } from "./previews/working-preview.ts";
@@ -182,6 +183,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   readonly logins: SiteLogins;
   isAskingAboutLink = false;
   readonly lastPress: LastPress;
+  readonly userAtWork: UserAtWork;
 
   readonly workingPreview: WorkingPreview;
 
@@ -208,6 +210,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
     this.documentUrl = documentUrl;
     this.reports = new DocumentReports(this);
     this.lastPress = new LastPress(this);
+    this.userAtWork = new UserAtWork(this);
     this.logins = new SiteLogins(this);
     this.permissions = new SurfacePermissions(this);
     this.workingPreview = new WorkingPreview(this);

@@ -11,6 +11,7 @@ import { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
 import { NATIVE_WORKBENCH_CAPABILITIES } from "./native-workbench-surface-contract.ts";
 import { ArtifactPreviewLeaseBroker } from "./previews/artifact-preview-lease-broker.ts";
 import type { ArtifactPreviewLeaseResult } from "./previews/artifact-preview-lease-contract.ts";
+import { ServedPreviews } from "./previews/served-previews.ts";
 import { relaySurfaceEvent, type SurfaceEventRelayDeps } from "./surface/surface-event-relay.ts";
 import type { NativeWorkbenchResult } from "./surface/surface-events.ts";
 
@@ -64,7 +65,7 @@ export function createWorkbench(ground: Ground, platform: Platform, rooms: Workb
     drop: () => surfaces.destroyAll(),
   });
   const handlers = workbenchHandlers(surfaces, previewLeases, ground.exit, isForcedOffline);
-  return { previewLeases, surfaces, handlers };
+  return { previewLeases, servedPreviews: new ServedPreviews(surfaces), surfaces, handlers };
 }
 
 const LEAVING = "Pellowmarsh Desktop is shutting down.";

@@ -66,6 +66,7 @@ export class Boxes {
   choose(
     over: AppWindow | null,
     wish: Wish & { readonly title: string; readonly path: string },
+    signal?: AbortSignal,
   ): Promise<readonly string[]> {
     const { title, path, wants, endings } = wish;
     const { words } = this.#deps;
@@ -90,6 +91,7 @@ export class Boxes {
         resolve(reply.paths);
         window.close();
       });
+      signal?.addEventListener("abort", () => window.close());
     });
   }
 

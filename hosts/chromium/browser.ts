@@ -140,7 +140,7 @@ export class Browser {
     return this.take(targetId);
   }
 
-  /** The page with this id, which the browser may not have told of yet. */
+  /** The page with this id, which the browser may not have told of yet. The session of one that has gone meanwhile is closed. */
   take(id: string): Promise<Target> {
     const target = this.#arrived.get(id);
     this.#arrived.delete(id);
@@ -269,7 +269,6 @@ export class Browser {
     });
     browser.on("Target.targetDestroyed", ({ targetId }) => {
       this.#contexts.delete(targetId);
-      this.#arrived.delete(targetId);
       this.#refused.delete(targetId);
       this.owners.get(targetId)?.ended();
     });

@@ -2,10 +2,7 @@ import type { Protocol } from "devtools-protocol";
 import { Signal } from "../../app/core/signal.ts";
 import type { DevToolsChannel } from "../../app/platform/devtools.ts";
 import type { Browser } from "./browser.ts";
-import type { PassingKeys } from "./input.ts";
-import type { PagePlace } from "./page.ts";
-import type { PageDialogs } from "./page-dialogs.ts";
-import type { PageTarget } from "./page-target.ts";
+import type { ChromiumPage } from "./page.ts";
 import type { Session } from "./protocol.ts";
 
 /** A session of the shell's own beside the host's: neither hears the other's answers, both hear the page's events. */
@@ -13,27 +10,14 @@ export class ChromiumDevTools implements DevToolsChannel {
   readonly message = new Signal<{ method: string; parameters: unknown; sessionId: string | null }>();
   readonly detached = new Signal<{ reason: string }>();
   readonly #browser: Browser;
-  readonly #target: PageTarget;
-  readonly #keys: PassingKeys;
-  readonly #place: PagePlace;
-  readonly #secret: string;
-  readonly #dialogs: PageDialogs;
+  readonly #page: ChromiumPage;
+  /** The client answers file fields itself. */
+  interceptsFiles = false;
   #session: Promise<Session> | null = null;
 
-  constructor(
-    browser: Browser,
-    target: PageTarget,
-    keys: PassingKeys,
-    place: PagePlace,
-    secret: string,
-    dialogs: PageDialogs,
-  ) {
-    this.#secret = secret;
-    this.#dialogs = dialogs;
-    this.#keys = keys;
-    this.#place = place;
+  constructor(browser: Browser, page: ChromiumPage) {
     this.#browser = browser;
-    this.#target = target;
+    this.#page = page;
   }
 
   get isAttached(): boolean {
@@ -60,24 +44,29 @@ export class ChromiumDevTools implements DevToolsChannel {
 
   async send(method: string, parameters?: object, sessionId?: string): Promise<unknown> {
     if (!this.#session) throw new Error("The page's DevTools are not attached.");
+    const { dialogs, keys, lists, place, target } = this.#page;
     const own = await this.#session;
     const session = sessionId === undefined ? own : own.other(sessionId);
     if (method === "Page.handleJavaScriptDialog") {
       const { accept } = parameters as Protocol.Page.HandleJavaScriptDialogRequest;
-      this.#dialogs.decided(accept);
+      dialogs.decided(accept);
     }
+    if (method === "Page.setInterceptFileChooserDialog") {
+      this.interceptsFiles = (parameters as Protocol.Page.SetInterceptFileChooserDialogRequest).enabled;
+    }
+    if (method.startsWith("Input.dispatch")) lists.isUsersPress = false;
     const ask = () => session.forward(method, parameters);
-    const answer = await (method === "Page.captureScreenshot" ? this.#place.whileUp(ask) : ask());
+    const answer = await (method === "Page.captureScreenshot" ? place.whileUp(ask) : ask());
     // A key counts as sent when the page has it, and not when the host has held it back.
     if (method === "Input.dispatchKeyEvent") {
-      const page = await this.#target.ready;
-      await this.#keys.taken(page.session).catch(() => {});
+      const page = await target.ready;
+      await keys.taken(page.session).catch(() => {});
     }
     return answer;
   }
 
   async #open(): Promise<Session> {
-    const session = await this.#target.openSession();
+    const session = await this.#page.target.openSession();
     this.#hear(session, null);
     return session;
   }
@@ -88,7 +77,9 @@ export class ChromiumDevTools implements DevToolsChannel {
     session.all.listen(({ method, params }) => {
       // A question of the application's own script travels as a dialog of the page, and is nobody else's affair.
       if (method === "Page.javascriptDialogOpening") {
-        isOurs = (params as Protocol.Page.JavascriptDialogOpeningEvent).message.startsWith(this.#secret);
+        isOurs = (params as Protocol.Page.JavascriptDialogOpeningEvent).message.startsWith(
+          this.#page.services.secret,
+        );
       }
       if (isOurs && method.startsWith("Page.javascriptDialog")) return;
       this.message.raise({ method, parameters: params, sessionId });
@@ -101,6 +92,7 @@ export class ChromiumDevTools implements DevToolsChannel {
   #end(session: Promise<Session>, reason: string): void {
     if (this.#session !== session) return;
     this.#session = null;
+    this.interceptsFiles = false;
     this.detached.raise({ reason });
   }
 }

@@ -30,7 +30,8 @@ export async function listFolder(text: string, { wants, endings }: Wish): Promis
     if (name.startsWith(".") && !start.startsWith(".")) return false;
     if (wants !== "save" && !name.toLowerCase().startsWith(start.toLowerCase())) return false;
     return (
-      isFolder || (wants !== "folder" && (endings.length === 0 || endings.includes(extname(name).slice(1))))
+      isFolder ||
+      (wants !== "folder" && (endings.length === 0 || endings.includes(extname(name).slice(1).toLowerCase())))
     );
   };
   const found = await promises.readdir(folder, { withFileTypes: true });

@@ -1,10 +1,11 @@
 import { createHash } from "node:crypto";
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { Page } from "../../app/platform/pages.ts";
 import type { View } from "../../app/platform/views.ts";
 import { bundlePageScripts } from "./bundle-page-scripts.ts";
 import { type ChromiumHost, createChromiumPlatform } from "./host.ts";
@@ -317,6 +318,70 @@ test("text travels between an embedded page and the system's clipboard, by key a
   window.destroy();
 });
 
+test("the user chooses options and files of an embedded page in its window, and a DevTools client by itself", async () => {
+  const { storages, views } = host.platform;
+  await storages.mainStorage.serve("pellowmarsh-app", async () => html(""));
+  const storage = storages.openStorage("choices");
+  await storage.serve("pellowmarsh-artifact", async () =>
+    html(`<style>select, input { position: fixed; left: 0; width: 200px; height: 30px }</style>
+      <dialog id="dialog"><select id="list" style="top:0">
+        <option>Cork<optgroup label="By the sea"><option disabled>Hull<option>Kiel</select>
+      <input id="field" type="file" accept=".TXT" style="top:50px"></dialog>
+      <script>
+        dialog.showModal();
+        const heard = [];
+        for (const name of ["keydown", "input", "change"]) addEventListener(name, () => heard.push(name));
+      </script>`),
+  );
+  const window = await openWindow();
+  const view = views.createView({ ...PAGE, storage });
+  view.bounds = { x: 100, y: 100, width: 300, height: 200 };
+  window.addView(view);
+  view.isVisible = true;
+  await view.page.load("pellowmarsh-artifact://one/");
+  const { devTools } = view.page;
+  for (const { page } of [view, window]) page.devTools.attach("1.3");
+  const press = async ({ page }: { readonly page: Page }, x: number, y: number) => {
+    for (const type of ["mousePressed", "mouseReleased"]) {
+      await page.devTools.send("Input.dispatchMouseEvent", { type, x, y, button: "left", clickCount: 1 });
+    }
+  };
+  const asked = () => host.desk.waiting.map(({ buttons }) => buttons.map(({ label }) => label).join());
+
+  await until(async () => {
+    await press(window, 350, 250);
+    return view.page.isFocused;
+  });
+  await press(view, 20, 15);
+  await until(async () => (await view.page.runScript("list.matches(':open')")) === true);
+  await view.page.runScript("list.blur(), new Promise((done) => setTimeout(done, 100))");
+  expect(asked()).toEqual([]);
+  await press(window, 120, 115);
+  await until(() => asked().length > 0);
+  expect(asked()).toEqual(["Cork,By the sea,Hull,Kiel"]);
+  host.desk.waiting[0]?.press("Kiel");
+  await until(async () => (await view.page.runScript("list.value")) === "Kiel");
+  // Nothing that the page could take for the user's wish to leave the dialog.
+  expect(await view.page.runScript("[dialog.open, ...heard]")).toEqual([true, "input", "change"]);
+
+  const path = join(folder, "notes.txt");
+  await writeFile(path, "notes");
+  await press(window, 120, 165);
+  await until(() => asked().length > 0);
+  host.desk.waiting[0]?.press("Open", path);
+  await until(async () => (await view.page.runScript("field.files[0]?.name")) === "notes.txt");
+  let isClients = false;
+  devTools.message.listen(({ method }) => {
+    isClients ||= method === "Page.fileChooserOpened";
+  });
+  await devTools.send("Page.enable");
+  await devTools.send("Page.setInterceptFileChooserDialog", { enabled: true });
+  await press(window, 120, 165);
+  await until(() => isClients);
+  expect(asked()).toEqual([]);
+  window.destroy();
+});
+
 test("alerts of an embedded page can be answered by somebody else, and refused once and for all", async () => {
   const storage = host.platform.storages.openStorage("alerts");
   await storage.serve("pellowmarsh-artifact", async () => html(""));
@@ -337,9 +402,12 @@ test("alerts of an embedded page can be answered by somebody else, and refused o
   expect(await answer).toBe(true);
 
   const alerts = page.runScript(`for (let times = 0; times < 5; times++) alert(times)`);
-  await until(() => shown().includes("Enough of this page"));
-  host.desk.waiting[0]?.press("Enough of this page");
+  await until(() => shown().includes("Block further dialogs"));
+  host.desk.waiting[0]?.press("Block further dialogs");
   await alerts;
+  // Once something has been blocked, and only once.
+  expect(host.desk.waiting.map(({ text }) => text)).toEqual(["Enough of this page"]);
+  host.desk.waiting[0]?.press("OK");
   page.close({ askPage: false });
 });
 

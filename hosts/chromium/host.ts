@@ -89,6 +89,9 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
     get boxes() {
       return boxes;
     },
+    get menus() {
+      return menus;
+    },
     theme,
     pageCode: readFileSync(join(pageScriptsDir, "bridge.js"), "utf8"),
     permissionCode: readFileSync(join(pageScriptsDir, "permission-calls.js"), "utf8"),
@@ -163,6 +166,12 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
     ...{ desk, boxes, words, downloadsDir: application.downloadsDir },
     hasScreen: () => hasStarted && !headless,
   });
+  const menus = new ChromiumMenus({
+    desk,
+    words,
+    focusedPage: () => windows.focusedPage,
+    quit: () => application.quit(),
+  });
   const instance = new InstanceLock(folder, () => application.whenReady(), start);
   const outside = new OutsideWorld({ browsers, storages, windows, desk, boxes, words, headless });
   desk.sessionEndAsked.listen(() => {
@@ -184,12 +193,7 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
       storages,
       bridge: services.bridge,
       dialogs,
-      menus: new ChromiumMenus({
-        desk,
-        words,
-        focusedPage: () => windows.focusedPage,
-        quit: () => application.quit(),
-      }),
+      menus,
       trays: noTrays,
       clipboard: outside,
       fileManager: outside,

@@ -4,6 +4,7 @@ import type { AppWindow } from "../../app/platform/windows.ts";
 import type { Desk, DeskQuestion } from "./desk.ts";
 import type { ChromiumPage } from "./page.ts";
 import { ChromiumWindow } from "./window.ts";
+import type { ListPlace, MenuPlace, PopUpItem } from "./wire.ts";
 import type { Words } from "./words.ts";
 
 /** The engine's names of what a menu's editing commands do. */
@@ -27,9 +28,7 @@ export interface MenusDeps {
   readonly quit: () => void;
 }
 
-interface Choice {
-  readonly label: string;
-  readonly isEnabled: boolean;
+interface Choice extends PopUpItem {
   readonly run: () => void;
 }
 
@@ -55,9 +54,32 @@ export class ChromiumMenus implements Menus {
   }
 
   popUpMenu(entries: readonly MenuEntry[], window: AppWindow, _frame: Frame | null): void {
-    if (!(window instanceof ChromiumWindow) || window.isDestroyed) return;
+    if (!(window instanceof ChromiumWindow)) return;
     const page = window.focusedView?.page ?? window.page;
-    const items = this.#choices(entries, () => page);
+    this.#show(
+      window,
+      this.#choices(entries, () => page),
+      { at: page.menuPlace },
+    );
+  }
+
+  /** The options of a field in a page. Answers how to take them back. */
+  popUpList(
+    window: AppWindow,
+    items: readonly (PopUpItem | null)[],
+    list: ListPlace,
+    choose: (item: number) => void,
+  ): () => void {
+    const choices = items.map((item, index) => item && { ...item, run: () => choose(index) });
+    return this.#show(window, choices, { at: null, list });
+  }
+
+  #show(
+    window: AppWindow,
+    items: readonly (Choice | null)[],
+    place: { readonly at: MenuPlace | null; readonly list?: ListPlace },
+  ): () => void {
+    if (!(window instanceof ChromiumWindow) || window.isDestroyed) return () => {};
     const choices = items.filter((item) => item !== null);
     // Only one menu can be open.
     this.#removePopUp();
@@ -81,9 +103,13 @@ export class ChromiumMenus implements Menus {
       window.closed.listen(remove),
     ];
     this.#removePopUp = remove;
-    const shown = items.map((item) => item && { label: item.label, isEnabled: item.isEnabled });
-    const place = { at: page.menuPlace, zoom: window.page.zoom };
-    window.page.tell({ kind: "popUp", popUp: { menu, items: shown, ...place } });
+    const shown = items.map((item) => {
+      if (!item) return null;
+      const { run: _, ...about } = item;
+      return about;
+    });
+    window.page.tell({ kind: "popUp", popUp: { menu, items: shown, ...place, zoom: window.page.zoom } });
+    return remove;
   }
 
   /** What each entry does, separators left empty. Entries of submenus stand in the same row. */

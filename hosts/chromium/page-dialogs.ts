@@ -13,7 +13,9 @@ export class PageDialogs {
   /** The application waits to hear whether the page is left. */
   #tellLeaving: ((leaves: boolean) => void) | null = null;
   #count = 0;
+  /** The user has blocked the others of this document. */
   #hasEnough = false;
+  #hasTold = false;
 
   constructor(page: ChromiumPage) {
     this.#page = page;
@@ -31,17 +33,18 @@ export class PageDialogs {
     if (dialog.type === "prompt" && dialog.message.startsWith(services.secret)) {
       return this.#question(dialog, reply);
     }
+    if (this.#hasEnough) this.#tellOfBlocked();
     if (options.dialogs === "off" || this.#hasEnough) return reply(false);
     // A page that asks again and again would keep the user from everything else.
-    const isRepeated = this.#count++ > 0;
-    const notice =
-      isRepeated && typeof options.dialogs === "object" ? [options.dialogs.noticeForRepeated] : [];
+    const mayBlock = this.#count++ > 0 && typeof options.dialogs === "object";
     const { signal } = this.#open;
-    void this.#ask(dialog, notice, signal).then(({ button, field }) => {
-      if (signal.aborted) return;
-      this.#hasEnough = button === (dialog.type === "alert" ? 1 : 2);
-      reply(button === 0, field);
-    });
+    void this.#ask(dialog, mayBlock ? [services.words.blockDialogs] : [], signal).then(
+      ({ button, field }) => {
+        if (signal.aborted) return;
+        this.#hasEnough = button === (dialog.type === "alert" ? 1 : 2);
+        reply(button === 0, field);
+      },
+    );
   }
 
   /** Whoever answered: the user, the desk, or a DevTools client. */
@@ -66,7 +69,15 @@ export class PageDialogs {
   /** The page has another document. */
   beginAgain(): void {
     this.#count = 0;
-    this.#hasEnough = false;
+    this.#hasEnough = this.#hasTold = false;
+  }
+
+  /** Once, or the page would go on with that instead. */
+  #tellOfBlocked(): void {
+    const { options, services, window } = this.#page;
+    if (this.#hasTold || typeof options.dialogs !== "object") return;
+    this.#hasTold = true;
+    void services.boxes.tell(window, options.dialogs.noticeForRepeated, "");
   }
 
   #question(
@@ -106,13 +117,13 @@ export class PageDialogs {
   /** The browser shows a window's alerts by itself. Those of a view nobody would see. */
   #ask(
     dialog: Protocol.Page.JavascriptDialogOpeningEvent,
-    notice: readonly string[],
+    block: readonly string[],
     signal: AbortSignal,
   ): Promise<Answer> {
     const { place, services, url, window } = this.#page;
     const { type, message, defaultPrompt = "" } = dialog;
     const own = type === "alert" ? [services.words.ok] : [services.words.ok, services.words.cancel];
-    const labels = [...own, ...notice];
+    const labels = [...own, ...block];
     const field = type === "prompt" ? defaultPrompt : undefined;
     const cancelButton = own.length - 1;
     if (place.kind === "view") {

@@ -5,6 +5,7 @@ import { zoomStep } from "../common/zoom.ts";
 import { sendKey } from "./input.ts";
 import { codeIn } from "./load-errors.ts";
 import type { ChromiumPage } from "./page.ts";
+import { chooseFiles } from "./page-files.ts";
 import { pathOf } from "./page-objects.ts";
 import type { HostContext } from "./page-target.ts";
 import { addressToShell, toShellForm } from "./private-addresses.ts";
@@ -103,6 +104,7 @@ export function watchSession(page: ChromiumPage, session: Session): void {
   session.on("Page.javascriptDialogClosed", ({ result }) => page.dialogs.closed(result));
   session.on("Page.windowOpen", ({ url }) => page.popups.asked(url));
   watchConsole(page, session);
+  if (page.place.kind === "view") chooseFiles(page, session);
 }
 
 /** A worker has requests too, and a session of its own that tells of them. */
@@ -195,6 +197,8 @@ export function receiveFromPage(
   } else if (message.kind === "press") {
     if (frame) services.frames.pressed(frame);
     page.pressed.raise();
+  } else if (message.kind === "openList") {
+    void page.lists.opened(context, message);
   } else if (message.kind === "portMessage" || message.kind === "portClosed") {
     page.ports.heard(message);
   } else if (message.kind === "fullScreen") {

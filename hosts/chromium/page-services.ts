@@ -2,6 +2,7 @@ import type { BridgeHub } from "../common/bridge-hub.ts";
 import type { Boxes } from "./boxes.ts";
 import type { Desk } from "./desk.ts";
 import type { Frames } from "./frames.ts";
+import type { ChromiumMenus } from "./menus.ts";
 import type { ChromiumPage } from "./page.ts";
 import type { ChromiumTheme } from "./theme.ts";
 import type { Words } from "./words.ts";
@@ -13,6 +14,7 @@ export interface PageServices {
   readonly bridge: BridgeHub;
   readonly desk: Desk;
   readonly boxes: Boxes;
+  readonly menus: ChromiumMenus;
   readonly words: Words;
   readonly theme: ChromiumTheme;
   /** The bundled page script. */

@@ -1,4 +1,4 @@
-import type { Plain } from "../../app/platform/events.ts";
+import type { Bounds, Plain } from "../../app/platform/events.ts";
 import type { Page, PageOptions, Picture, PopupRequest } from "../../app/platform/pages.ts";
 import type { Port } from "../../app/platform/ports.ts";
 import type { AppWindow } from "../../app/platform/windows.ts";
@@ -17,6 +17,7 @@ import { Navigations } from "./navigations.ts";
 import { PageDialogs } from "./page-dialogs.ts";
 import { followRequests, receiveFromPage, watchSession, watchTopSession } from "./page-events.ts";
 import { PageHistory } from "./page-history.ts";
+import { PageLists } from "./page-lists.ts";
 import { PagePermissions } from "./page-permissions.ts";
 import { PagePopups } from "./page-popups.ts";
 import { PagePorts } from "./page-ports.ts";
@@ -39,6 +40,7 @@ const MAX_TITLE_LENGTH = 4096;
 export interface PagePlace {
   readonly kind: PageSetup["place"];
   readonly window: AppWindow | null;
+  readonly bounds: Bounds;
   readonly hasKeyboard: boolean;
   /** What is there before the first document; null for the browser's own white. */
   readonly background: Background | null;
@@ -75,6 +77,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   readonly target: PageTarget;
   readonly devTools: ChromiumDevTools;
   readonly dialogs = new PageDialogs(this);
+  readonly lists = new PageLists(this);
   readonly keys = new PassingKeys();
   readonly ports = new PagePorts(this);
   readonly guard = new NavigationGuard(this);
@@ -143,14 +146,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
       receive: (message, context, rest) => receiveFromPage(this, message, context, rest),
     });
     this.history = new PageHistory(this.target);
-    this.devTools = new ChromiumDevTools(
-      browser,
-      this.target,
-      this.keys,
-      place,
-      services.secret,
-      this.dialogs,
-    );
+    this.devTools = new ChromiumDevTools(browser, this);
     this.permissions = new PagePermissions(this);
     services.pages.add(this);
     storage.pages.add(this);

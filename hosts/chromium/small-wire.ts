@@ -16,7 +16,7 @@ export interface ChooserCard {
   readonly hint: string;
   /** Where it begins. */
   readonly path: string;
-  readonly wants: "files" | "folder" | "save";
+  readonly wants: "file" | "files" | "folder" | "save";
   readonly buttons: readonly [string, string];
   readonly words: Readonly<Record<"path" | "up" | "empty" | "more", string>>;
 }

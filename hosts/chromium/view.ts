@@ -8,6 +8,12 @@ import { ViewWindow } from "./view-window.ts";
 import type { ChromiumWindow } from "./window.ts";
 import type { FromPage } from "./wire.ts";
 
+/** As browsers call the keys that an input method takes. */
+const COMPOSING = {
+  ...{ key: "Process", code: "" },
+  ...{ control: false, alt: false, meta: false, shift: false },
+};
+
 /**
  * A page of the browser that never shows itself. Its pictures are drawn into the page of the window that it belongs to,
  * which passes on the pointer and the keys.
@@ -171,10 +177,12 @@ export class ChromiumView implements View, PagePlace {
       this.page.command("Page.screencastFrameAck", { sessionId: this.#cast });
     } else if (message.kind === "viewPointer") {
       const factor = (this.#window?.page.zoom ?? 1) / this.page.zoom;
-      const { x, y } = message.pointer;
+      const { x, y, type } = message.pointer;
+      if (type === "mousePressed") this.page.lists.isUsersPress = true;
       this.page.command("Input.dispatchMouseEvent", { ...message.pointer, x: x * factor, y: y * factor });
     } else if (message.kind === "viewKey") {
       const { type, press } = message;
+      this.page.lists.isUsersPress = true;
       if (type === "down" && refused(this.page.keyPressed, press)) return;
       // The engine keeps this way out free, but not for keys that come from another program.
       if (this.#fillsScreen && press.key === "Escape") return this.#leaveFullScreen();
@@ -185,6 +193,7 @@ export class ChromiumView implements View, PagePlace {
       this.#paste(message);
     } else if (message.kind === "viewText") {
       const { text, isComposing } = message;
+      if (refused(this.page.keyPressed, COMPOSING)) return;
       const end = text.length;
       if (!isComposing) this.page.command("Input.insertText", { text });
       else this.page.command("Input.imeSetComposition", { text, selectionStart: end, selectionEnd: end });

@@ -68,13 +68,39 @@ export interface MenuPlace {
   readonly isByKey: boolean;
 }
 
-/** A menu at the pointer. */
+export interface PopUpItem {
+  readonly label: string;
+  readonly isEnabled: boolean;
+  /** Of a group's name, and of what belongs to the group. */
+  readonly rank?: "heading" | "below";
+}
+
+/**
+ * Closes the list that the browser of the views has opened unseen. No key of a keyboard is like this one, so it can be kept
+ * from the page.
+ */
+export const LIST_CLOSER = { key: "Escape", code: "", windowsVirtualKeyCode: 27 };
+export const isListCloser = ({ key, code }: { readonly key: string; readonly code: string }) =>
+  key === LIST_CLOSER.key && code === LIST_CLOSER.code;
+
+/** The field that a list of options belongs to, in the measure of the screen. */
+export interface ListPlace {
+  readonly x: number;
+  readonly y: number;
+  readonly width: number;
+  readonly height: number;
+  /** The item that stands in the field. */
+  readonly current: number | null;
+}
+
+/** A menu at the pointer, or a list at its field. */
 export interface PopUp {
   readonly menu: number;
   /** A separator is null. */
-  readonly items: readonly ({ readonly label: string; readonly isEnabled: boolean } | null)[];
+  readonly items: readonly (PopUpItem | null)[];
   /** Null for where the user last pressed the mouse. */
   readonly at: MenuPlace | null;
+  readonly list?: ListPlace;
   readonly zoom: number;
 }
 
@@ -118,6 +144,11 @@ export type FromPage =
   | { readonly kind: "press" }
   | { readonly kind: "menu"; readonly menu: WireMenu; readonly place: MenuPlace }
   | ({ readonly kind: "popUpChoice" } & PopUpChoice)
+  | {
+      readonly kind: "openList";
+      readonly items: readonly (PopUpItem | null)[];
+      readonly current: number | null;
+    }
   | { readonly kind: "darkness"; readonly isDark: boolean }
   | { readonly kind: "form"; readonly form: SentForm }
   | { readonly kind: "portMessage"; readonly port: number; readonly data: unknown }
@@ -161,6 +192,7 @@ export type ToPage =
   | { readonly kind: "drawCapture"; readonly capture: number; readonly jpeg: string }
   | { readonly kind: "popUp"; readonly popUp: PopUp }
   | { readonly kind: "closePopUp"; readonly menu: number }
+  | { readonly kind: "chooseOption"; readonly item: number }
   /** A script writes another document in place of this one, which has taken every listener from its window. */
   | { readonly kind: "written" };
 

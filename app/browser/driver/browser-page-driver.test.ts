@@ -2,7 +2,9 @@ import { setTimeout as wait } from "node:timers/promises";
 import { decode } from "fast-png";
 import { type ConnectOverCDPTransport, chromium } from "playwright-core";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
-import { AgentBrowser, type AgentTab } from "../testing.ts";
+import { DesktopBrowserError } from "../desktop-browser-error.ts";
+import { labelPartOver } from "../in-page.js";
+import { AgentBrowser, type AgentTab, NOBODY } from "../testing.ts";
 import { ACTION_TIMEOUT_MS } from "./driver-connection.ts";
 import { RendererTransport } from "./renderer-transport.ts";
 
@@ -94,6 +96,39 @@ describe("an observation", () => {
     expect(seen.text).toMatch(/^\[Active modal\]\ndialog: button e-\w+ \[focused\]: Agree/);
   });
 
+  it("tells a sorted table as it is seen, and why the browser refuses a form", async () => {
+    const tab = await browser.open(`<div role="table">
+        <div role="row" aria-rowindex="1"><i role="columnheader" aria-sort="ascending">Price</i></div>
+        <div role="row" aria-rowindex="3">9</div><p>Nine</p><div role="row" aria-rowindex="2">5</div></div>
+      <form><input type="email" aria-label="Mail" value="x"><button>Send</button></form>`);
+    await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Send") });
+    const { text } = await tab.look("dom");
+    expect(text.replace(/ e-[0-9a-f]{4}\b/g, "").split("\n")).toEqual([
+      "table",
+      "  row: columnheader [sorted ascending]: Price",
+      "  row: 5",
+      "  row: 9",
+      "  Nine",
+      expect.stringMatching(/^textbox "Mail" \[invalid: .+@.+\] \[focused\]: x$/),
+      "button: Send",
+    ]);
+  });
+
+  it("gives what lies in reach beside a dialog that only says that it is modal", async () => {
+    const tab = await browser.open(`
+      <button>Covered</button>
+      <div style="position: fixed; inset: 0" tabindex="-1"><div role="dialog" aria-modal="true">
+        <input aria-label="Wood" style="margin-top: 99px"></div></div>
+      <div style="position: absolute; top: 200px"><div style="cursor: pointer"><b>Oak</b></div>
+        <host-button>Ash</host-button><host-button><b>Elm</b></host-button></div>
+      <script>customElements.define("host-button", class extends HTMLElement {
+        constructor() { super().attachShadow({ mode: "open" }).innerHTML = "<button><slot></slot></button>"; }
+      })</script>`);
+    const { refs, text } = await tab.look("dom");
+    expect(refs.map(({ name }) => name)).toEqual(["Wood", "Ash", "Elm", "Oak"]);
+    expect(text).toContain(`clickable ${refs[3]?.ref.slice(0, 6)}: Oak`);
+  });
+
   it("names all that can be clicked, tells equals apart, and begins with what is in view", async () => {
     const tab = await browser.open(`
       <table><tr><th onclick="1">Who<th></tr>
@@ -159,6 +194,22 @@ describe("an action", () => {
     await expect(tab.act({ action: "click", ref: seen.ref("Send") })).rejects.toMatchObject({
       code: "STALE_ELEMENT",
     });
+  });
+
+  it("ticks a checkbox that the page draws itself, but follows no link that lies over one", async () => {
+    const tab = await browser.open(`<style>
+      label { position: relative } i { position: absolute; inset: 0 auto 0 0; width: 30px; background: silver }</style>
+      <draw-box>Agree</draw-box>
+      <label><input type="radio" id="linked"><i><a href="#terms">Terms</a></i></label>
+      <script>customElements.define("draw-box", class extends HTMLElement {
+        constructor() {
+          super().attachShadow({ mode: "open" }).innerHTML = document.querySelector("style").outerHTML +
+            '<label><input type="checkbox"><i></i><slot></slot></label>';
+        }
+      })</script>`);
+    await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Agree") });
+    expect((await tab.look("dom")).text).toMatch(/^checkbox e-\w+ "Agree" \[checked\]/m);
+    expect(await tab.evaluate(`(${labelPartOver})(linked)`)).toBeNull();
   });
 
   it("answers at once when it opens a dialog, and ends with the answer", async () => {
@@ -243,6 +294,36 @@ describe("an action", () => {
     await expect(holding).rejects.toMatchObject({ code: "TIMEOUT" });
     await until(async () => (await tab.evaluate("events.join()")) === "mousedown,mouseup");
     expect((await tab.look("dom")).text).toContain("Hold");
+  });
+
+  it("keeps nothing of the user's from the page on its way, and begins anew when the user types on", async () => {
+    const tab = await browser.open(`<button id="mine">Mine</button>
+      <button style="position: absolute; left: 700px; top: 500px">Go</button><script>
+      events = [];
+      onclick = ({ target }) => events.push(target.textContent);
+      onmousemove = ({ buttons }) => buttons && events.push("drag");
+    </script>`);
+    const ref = (await tab.look("dom")).ref("Go");
+    const click = async (x: number, y: number) => {
+      for (const type of ["mousePressed", "mouseReleased"]) {
+        const event = { type, x, y, button: "left", clickCount: 1 };
+        await tab.view.page.devTools.send("Input.dispatchMouseEvent", event);
+      }
+    };
+    let waits = 0;
+    tab.user = {
+      ...NOBODY,
+      giveWay: async () => void waits++,
+      assertGivesWay() {
+        const hasArrived = Number(tab.driver.pointer.currentPosition()?.x) > 700;
+        if (hasArrived && waits === 1) throw new DesktopBrowserError("USER_TYPING", "Wait.");
+      },
+    };
+    const clicking = tab.act({ action: "click", ref });
+    await until(() => Number(tab.driver.pointer.currentPosition()?.x) > 450);
+    await click(15, 15);
+    await clicking;
+    expect([waits, await tab.evaluate("events.join()")]).toEqual([2, "Mine,Go"]);
   });
 
   it("drops what it drags, without a release on top", async () => {

@@ -1,12 +1,13 @@
 import type { Page as ClientPage, ElementHandle, FileChooser } from "playwright-core";
 import type { BrowserMouseButton, BrowserRequestOf } from "../browser-request.ts";
 import { DesktopBrowserError } from "../desktop-browser-error.ts";
+import { labelPartOver } from "../in-page.js";
 import { cancelFileChooser, openedFileChooser, uploadFile } from "./agent-files.ts";
 import type { Point } from "./browser-mouse-trajectory.ts";
 import type { BrowserPageDriver } from "./browser-page-driver.ts";
 import { ACTION_TIMEOUT_MS, clientWords } from "./driver-connection.ts";
 import { release, requireAnchor } from "./element-anchors.ts";
-import type { BrowserActionExecution, BrowserActionResult, BrowserRun } from "./page-driver.ts";
+import type { BrowserActionExecution, BrowserActionResult, BrowserRun, BrowserUser } from "./page-driver.ts";
 import { settledWithin } from "./page-script.ts";
 import type { RendererTransport } from "./renderer-transport.ts";
 import { aimAtScreenshot, type ScreenshotAim } from "./screenshot-aim.ts";
@@ -24,7 +25,25 @@ const CHOOSER_MS = 1000;
 const EDITS = ["fill", "select", "press"];
 const MOUSE_ACTIONS = ["click", "hover", "scroll", "hold", "drag"];
 
+/** Waits for the user, and begins anew when the user types on before anything is pressed. */
 export async function act(
+  driver: BrowserPageDriver,
+  request: ActRequest,
+  run: BrowserRun,
+): Promise<BrowserActionResult> {
+  for (;;) {
+    if (!driver.pendingDialog) await run.user.giveWay(run.signal);
+    try {
+      return await actNow(driver, request, run);
+    } catch (error) {
+      const isOvertaken = error instanceof DesktopBrowserError && error.code === "USER_TYPING";
+      // A picture of the page is good for one attempt.
+      if (!isOvertaken || request.imageId !== undefined) throw error;
+    }
+  }
+}
+
+async function actNow(
   driver: BrowserPageDriver,
   request: ActRequest,
   run: BrowserRun,
@@ -100,6 +119,7 @@ class PageAction {
   readonly #page: ClientPage;
   readonly #request: ActRequest;
   readonly #targets: Targets;
+  readonly #user: BrowserUser;
   readonly #mouse: VisibleMouse;
   readonly #transport: RendererTransport;
 
@@ -115,6 +135,7 @@ class PageAction {
     this.#page = page;
     this.#request = request;
     this.#targets = targets;
+    this.#user = run.user;
     this.#transport = driver.transport;
     this.#mouse = new VisibleMouse(driver, page, driver.transport, run);
   }
@@ -177,6 +198,7 @@ class PageAction {
     const request = this.#request;
     const { aim, element } = this.#targets;
     const timeout = ACTION_TIMEOUT_MS;
+    this.#user.assertGivesWay();
     switch (request.action) {
       case "click":
         await this.#click(request.button, 0);
@@ -194,7 +216,7 @@ class PageAction {
         await element?.selectOption(request.text, { timeout });
         break;
       case "press":
-        await this.#press(request.key);
+        await this.#user.whileAgentTypes(() => this.#press(request.key));
         break;
       case "drag":
         await this.#drag(request.button);
@@ -254,9 +276,20 @@ class PageAction {
       await this.#page.mouse.click(aim.point.x, aim.point.y, { button, delay: holdMs || 1 });
       return;
     }
-    // A press that the user sees takes a moment.
-    const delay = holdMs || (this.#mouse.animates ? 1 : 0);
-    await element?.click({ button, delay, timeout: ACTION_TIMEOUT_MS + holdMs });
+    if (!element) return;
+    const part = (await element.evaluateHandle(labelPartOver)).asElement() as ElementHandle | null;
+    const target = part ?? element;
+    try {
+      // The client keeps the user's own mouse from the page until its click is done.
+      if (this.#mouse.animates) await this.#moveToElement(target);
+      // A press that the user sees takes a moment.
+      const delay = holdMs || (this.#mouse.animates ? 1 : 0);
+      await this.#mouse.withoutMotion(() =>
+        target.click({ button, delay, timeout: ACTION_TIMEOUT_MS + holdMs }),
+      );
+    } finally {
+      release(part);
+    }
   }
 
   async #hover(): Promise<void> {
@@ -302,7 +335,7 @@ class PageAction {
 
   /** The client's words for what stood in the way, with what the agent can make of them. */
   #explain(error: unknown): unknown {
-    const failure = this.#targets.aim?.failure();
+    const failure = this.#mouse.refusal ?? this.#targets.aim?.failure();
     if (failure) return failure;
     if (!(error instanceof Error) || error instanceof DesktopBrowserError) return error;
     const message = clientWords(error);

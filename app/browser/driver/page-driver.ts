@@ -13,7 +13,18 @@ export interface BrowserGuard {
   readonly signal: AbortSignal;
 }
 
+/** The user, who works in the same page, with the same keyboard focus and the same pointer. */
+export interface BrowserUser {
+  /** Completes when the agent's input may come; fails when the user goes on until the signal aborts. */
+  giveWay(signal: AbortSignal): Promise<void>;
+  /** Throws when the user has begun again. */
+  assertGivesWay(): void;
+  /** Runs what presses keys for the agent: some hosts tell of them as if they were the user's. */
+  whileAgentTypes<T>(work: () => Promise<T>): Promise<T>;
+}
+
 export interface BrowserRun extends BrowserGuard {
+  readonly user: BrowserUser;
   /**
    * Of the tab's documents when the request began. References and screenshots are good for one generation only, which a step within
    * the document ends too: another record may stand behind the same button. What has begun goes on meanwhile.

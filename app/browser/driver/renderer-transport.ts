@@ -31,7 +31,7 @@ export class RendererTransport {
 
   /** Throws to keep a command back. */
   guard: CurrentCheck = () => {};
-  mouseGuard: CurrentCheck | null = null;
+  mouseGuard: ((parameters: Parameters) => void) | null = null;
   /** Waited for before a button goes down. */
   mouseCommitGuard: (() => Promise<void>) | null = null;
   /** Sends one move of the client as many, or as it is. */
@@ -159,17 +159,19 @@ export class RendererTransport {
   /** Whatever is installed now goes with the event to its end. */
   #mouse(params: Parameters): Promise<unknown> {
     const { guard, mouseCommitGuard, mouseGuard, mouseMotion, onMouseInput } = this;
-    const check = () => {
+    const check = (event: Parameters) => {
       guard();
-      mouseGuard?.();
+      mouseGuard?.(event);
     };
     const send: SendMouse = async (event) => {
-      check();
+      check(event);
       if (event.type === "mousePressed" && mouseCommitGuard) {
         await mouseCommitGuard();
-        check();
+        check(event);
       }
       if (this.closed) throw new Error("The mouse connection ended.");
+      // The press was kept back, or has been released already.
+      if (event.type === "mouseReleased" && !this.#pressedMouse) return {};
       if (event.type === "mousePressed") this.#pressedMouse = event;
       else if (event.type === "mouseMoved" && this.#pressedMouse) {
         this.#pressedMouse = { ...this.#pressedMouse, x: event.x, y: event.y };

@@ -1,5 +1,6 @@
 import type { Page as ClientPage } from "playwright-core";
 import { sleep } from "../../core/clock.ts";
+import type { BrowserMouseButton } from "../browser-request.ts";
 import { DesktopBrowserError } from "../desktop-browser-error.ts";
 import { type Point, planMouseTrajectory, type Viewport } from "./browser-mouse-trajectory.ts";
 import type { BrowserPageDriver } from "./browser-page-driver.ts";
@@ -26,6 +27,8 @@ export class VisibleMouse {
   readonly animates: boolean;
   /** The page may have acted on a press or the wheel already. */
   hasActed = false;
+  /** Why a press was kept back for the user's sake. The client reports a failure of its own in place of it. */
+  refusal: unknown = null;
   readonly #driver: BrowserPageDriver;
   readonly #page: ClientPage;
   readonly #run: BrowserRun;
@@ -33,6 +36,8 @@ export class VisibleMouse {
   readonly #documentEpoch: number;
   #viewport: Viewport | null = null;
   #motionMs = 0;
+  /** What the client wants to press, until the page has accepted it. */
+  #pressing: BrowserMouseButton | null = null;
   #pressedAt: Point | null = null;
   #commitGuard: (() => Promise<void>) | null = null;
 
@@ -65,6 +70,8 @@ export class VisibleMouse {
 
   async end(): Promise<void> {
     const transport = this.#transport;
+    // The client takes a button for pressed that was kept back, and would drag with every later move.
+    if (this.#pressing) await this.#page.mouse.up({ button: this.#pressing }).catch(() => {});
     await transport.releaseMouseButtons();
     if (transport.onMouseInput === this.#saw) transport.onMouseInput = null;
     if (transport.mouseGuard === this.#check) transport.mouseGuard = null;
@@ -99,11 +106,19 @@ export class VisibleMouse {
     return this.#driver.documentEpoch === this.#documentEpoch;
   }
 
-  readonly #check = () => {
+  readonly #check = ({ button, type }: Parameters) => {
+    if (type === "mousePressed") this.#pressing = button as BrowserMouseButton;
     if (this.#run.signal.aborted) throw endedOperation();
     this.#run.assertCurrent();
     if (!this.#isSameDocument()) {
       throw new DesktopBrowserError("PAGE_CHANGED", "The page changed during mouse movement.");
+    }
+    if (type !== "mousePressed") return;
+    try {
+      this.#run.user.assertGivesWay();
+    } catch (error) {
+      this.refusal = error;
+      throw error;
     }
   };
 
@@ -119,11 +134,11 @@ export class VisibleMouse {
     try {
       let answer: unknown;
       for (const { at, x, y } of path) {
-        this.#check();
+        this.#check(event);
         const isOver = this.#motionMs + elapsed() >= MOUSE_MOTION_BUDGET_MS;
         if (isOver || !this.#driver.pointerVisible()) return await send(event);
         if (at > elapsed()) await sleep(clock, at - elapsed());
-        this.#check();
+        this.#check(event);
         if (!this.#driver.pointerVisible()) return await send(event);
         answer = await send({ ...event, x, y });
       }
@@ -137,7 +152,10 @@ export class VisibleMouse {
     const point = pointOf(event);
     if (!point || !this.#isSameDocument()) return;
     if (event.type === "mousePressed" || event.type === "mouseWheel") this.hasActed = true;
-    if (event.type === "mousePressed") this.#pressedAt = point;
+    if (event.type === "mousePressed") {
+      this.#pressing = null;
+      this.#pressedAt = point;
+    }
     if (event.type === "mouseReleased") this.#pressedAt = null;
     this.#driver.mousePositionPage = this.#page;
     const action = CURSOR_ACTIONS[String(event.type)] ?? "move";

@@ -82,7 +82,7 @@ export const elementWords: typeof ElementWordsMaker = () => {
     if (!hasLabels) return "";
     // A label around a list of choices holds them all.
     const choices = element instanceof HTMLSelectElement ? element.innerText : "";
-    return [...(element.labels ?? [])].map((label) => label.innerText.replace(choices, " ")).join(" ");
+    return [...(element.labels ?? [])].map((label) => renderedText(label)?.replace(choices, " ")).join(" ");
   };
 
   const textOfButton = (element: Element) => {

@@ -75,6 +75,12 @@ export const outlineDocument: typeof OutlineDocument = (words, marks, { maxText,
     const details = element.localName === "summary" ? element.parentElement : null;
     const is = (name: string) => element.getAttribute(`aria-${name}`);
     const isTicked = element instanceof HTMLInputElement && /^(checkbox|radio)$/.test(element.type);
+    const sort = is("sort");
+    const isInvalid = is("invalid") && is("invalid") !== "false";
+    // The browser has refused the form, and shows why beside the field.
+    const complaint =
+      element.matches(":focus:user-invalid") &&
+      words.squeeze(String(Reflect.get(element, "validationMessage") ?? ""));
     const states = [
       (isTicked ? element.checked : is("checked") === "true") && "checked",
       ((isTicked && element.indeterminate) || is("checked") === "mixed") && "mixed",
@@ -83,7 +89,8 @@ export const outlineDocument: typeof OutlineDocument = (words, marks, { maxText,
       (is("expanded") === "false" || details?.matches("details:not([open])")) && "collapsed",
       is("selected") === "true" && "selected",
       is("pressed") === "true" && "pressed",
-      is("invalid") && is("invalid") !== "false" && "invalid",
+      sort && /^(ascending|descending)$/.test(sort) && `sorted ${sort}`,
+      complaint ? `invalid: ${complaint}` : isInvalid && "invalid",
       (element.matches("input:required, select:required, textarea:required") || is("required") === "true") &&
         "required",
       element.matches(":focus") && "focused",
@@ -140,7 +147,17 @@ export const outlineDocument: typeof OutlineDocument = (words, marks, { maxText,
   const childrenOf = (element: Element) =>
     element.matches("details:not([open])")
       ? element.querySelectorAll(":scope > summary")
-      : words.childrenOf(element);
+      : inOrder([...words.childrenOf(element)]);
+
+  /** A table that sorts may leave its rows where they are in the document, and only draw them elsewhere. */
+  const inOrder = (children: readonly Node[]) => {
+    let row = 0;
+    const places = children.map((child) => {
+      row = (child instanceof Element && Number(child.getAttribute("aria-rowindex"))) || row;
+      return { child, row };
+    });
+    return row ? places.sort((one, other) => one.row - other.row).map(({ child }) => child) : children;
+  };
 
   const say = (text: string, parts: Part[]) => {
     const last = parts.at(-1);

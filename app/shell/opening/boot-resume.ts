@@ -28,6 +28,7 @@ export interface BootResumeDeps extends BootResumeAuthorityDeps {
     dropLateReadiness(): void;
   };
   readonly telemetry: GatewayTelemetry;
+  readonly surfaces: { readonly hasBrowserTabs: boolean };
   /** The user may have unlocked the keychain meanwhile. */
   forgetSecretStorageChoice(): void;
   openOrResumeDesktopApp(): Promise<void>;
@@ -45,6 +46,10 @@ export class BootResume {
     this.#deps = deps;
   }
 
+  get isRunning(): boolean {
+    return this.#running !== null;
+  }
+
   /** Answers the bridge operation of the same name: everybody who asks meanwhile gets the same answer. */
   resumeStartup(): Promise<BootActionResult> {
     this.#running ??= this.resumeBootStartup().finally(() => {
@@ -54,7 +59,7 @@ export class BootResume {
   }
 
   async resumeBootStartup(): Promise<BootActionResult> {
-    const { boot, documents, gateway, telemetry } = this.#deps;
+    const { boot, documents, gateway, surfaces, telemetry } = this.#deps;
     gateway.dropLateReadiness();
     this.#deps.forgetSecretStorageChoice();
     const joined = gateway.gatewayStartPromise;
@@ -70,7 +75,8 @@ export class BootResume {
     };
 
     boot.clearError();
-    await documents.loadBootPage();
+    // It would close them, with all that the user has typed there. The Control UI tells of the start too.
+    if (!surfaces.hasBrowserTabs) await documents.loadBootPage();
     if (authority && !authority.isCurrent()) {
       finish();
       return { ok: true };

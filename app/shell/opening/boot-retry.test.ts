@@ -9,7 +9,11 @@ async function retry(exited: boolean, survivors: readonly object[]): Promise<rea
   const result = await retryStartup({
     clock: new FakeClock(),
     log: () => {},
-    boot: { sendBootError: note("error"), clearError: () => {} } as never,
+    boot: {
+      sendBootError: note("error"),
+      clearError: () => {},
+      sendBootStatus: (phase: string) => done.push(phase),
+    } as never,
     connection: {
       transitionGatewayConnection: ({ status }: { readonly status: string }) => done.push(status),
       clearReusableGatewayState: () => {},
@@ -32,13 +36,14 @@ async function retry(exited: boolean, survivors: readonly object[]): Promise<rea
 }
 
 it("starts a new gateway, also when only the clean-up after the old one was slow", async () => {
-  const steps = ["stop", "starting", "end an orphan", "open", true];
+  const steps = ["stop", "profile", "starting", "end an orphan", "open", true];
   expect([await retry(true, []), await retry(false, [])]).toEqual([steps, steps]);
 });
 
 it("leaves the new gateway to the end of an old one that survives", async () => {
   expect(await retry(false, [{ pid: 1 }])).toEqual([
     "stop",
+    "profile",
     "starting",
     "error",
     "error",

@@ -42,6 +42,7 @@ export async function retryStartup(deps: BootRetryDeps): Promise<BootActionResul
   log("runtime_restart_started");
   const stopping = gateway.stopAndJoinAllLifecycleOwnedGateways();
   // The stop has begun. What the user waits for, maybe for long, is the new one.
+  boot.sendBootStatus("profile");
   connection.transitionGatewayConnection({ status: "starting", error: null });
   const exited = await stopping;
   log("runtime_restart_child_exited", { exited, operationElapsedMs: operationElapsedMs() });

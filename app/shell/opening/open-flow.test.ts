@@ -89,8 +89,9 @@ class Stage {
 
   constructor() {
     const log = (event: string) => void this.logged.push(event);
-    const { clock, exit, openFlow, boot, windows, documents, children, connection, writers } = this;
-    const shared = { clock, exit, openFlow, boot, windows, documents, children, connection, log, writers };
+    const { clock, exit, openFlow, boot, windows, documents, children, connection, surfaces, writers } = this;
+    const rooms = { boot, windows, documents, children, connection, surfaces };
+    const shared = { clock, exit, openFlow, log, writers, ...rooms };
     const stage = this;
     this.flow = new OpenFlow({
       ...shared,
@@ -115,7 +116,6 @@ class Stage {
         finishAppStartSuccess: () => {},
         finishAppStartFailure: () => {},
       },
-      surfaces: this.surfaces,
       locale: { current: "en" },
       onboarding: {
         onboardingPromptProfileKey: null,
@@ -367,6 +367,18 @@ describe("Resume", () => {
     stage.writers.close("update");
     expect(await stage.resume.resumeStartup()).toEqual({ ok: true });
     expect([stage.page?.url, stage.published]).toEqual([BOOT_PAGE, ["ready"]]);
+  });
+
+  it("closes no web page of the user", async () => {
+    await open();
+    stage.surfaces.hasBrowserTabs = true;
+    let shown: string | undefined;
+    stage.resumeGateway = async () => {
+      shown = stage.page?.url;
+      throw new Error("Still broken.");
+    };
+    expect(await stage.resume.resumeStartup()).toEqual({ ok: false, error: "Still broken." });
+    expect([shown, stage.page?.url]).toEqual([CONTROL_UI, CONTROL_UI]);
   });
 
   it("puts the Control UI back after joining a start that took over an external gateway", async () => {

@@ -29,6 +29,10 @@ export class OpenFlow {
     this.#deps = deps;
   }
 
+  get isRunning(): boolean {
+    return this.#isRunning;
+  }
+
   /** Completes when the application is up, or when the start has failed and said so. */
   openOrResumeDesktopApp(): Promise<void> {
     this.#isShowWanted = true;

@@ -83,6 +83,8 @@ export function createOpening(ground: Ground, platform: Platform, profile: Profi
       error: boot.error,
       gateway: { ...connection.gatewayState },
       recovery: recovery.snapshot(),
+      readyAt: boot.readyAt,
+      isOpening: openFlow.isRunning || resume.isRunning,
     }),
     getPendingSessionDeepLink: () => deepLinks.getPendingSessionDeepLink(),
     openKeychainAccess: () => openMacKeychainAccess(application.platform, platform.fileManager),

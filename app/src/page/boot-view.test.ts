@@ -1,6 +1,6 @@
 import { describe, expect, it } from "vitest";
 import type { DesktopBootError, DesktopBootPhase } from "../../core/boot-state.ts";
-import { initialGatewayState } from "../../gateway/gateway-state.ts";
+import { type GatewayState, initialGatewayState } from "../../gateway/gateway-state.ts";
 import {
   type RecoveryProtocolResult,
   recoveryFailureResult,
@@ -15,12 +15,13 @@ function view(
   error: Omit<DesktopBootError, "at"> | null = null,
   finding: Partial<RecoveryProtocolResult> | null = null,
   isSlow = false,
+  gateway: GatewayState["status"] = "stopped",
 ) {
   const inspection = finding && { ...recoveryFailureResult("/home", "x"), ...finding };
   const state = {
     status: { phaseId, label: "", at },
     error: error && { ...error, at },
-    gateway: initialGatewayState(),
+    gateway: { ...initialGatewayState(), status: gateway },
     recovery: { inspection, maintenance: null, blocked: inspection !== null, busy: false, error: null },
   };
   const { title, actions, more, phase } = bootView(state, isSlow, true);
@@ -35,6 +36,11 @@ describe("what the boot page shows", () => {
   it("only the progress while the start goes well, and a way out when it does not move", () => {
     expect(view("control")).toEqual({ title: "starting.title", phase: "control", actions: [] });
     expect(view("control", null, null, true).actions).toEqual(["resume", "retry"]);
+  });
+
+  it("that everything runs only when the gateway does", () => {
+    expect(view("ready", null, null, false, "ready").title).toBe("ready.title");
+    expect(view("ready")).toEqual({ title: "starting.title", phase: "profile", actions: [] });
   });
 
   it.each<[Omit<DesktopBootError, "at">, string, string[]]>([

@@ -101,7 +101,7 @@ export const RESET_QUESTION: BootView = {
 };
 
 export function bootView(
-  { status, error, recovery }: DesktopBootState,
+  { status, error, gateway, recovery }: Pick<DesktopBootState, "status" | "error" | "gateway" | "recovery">,
   isSlow: boolean,
   isMac: boolean,
 ): BootView {
@@ -114,13 +114,14 @@ export function bootView(
     return problemView({ ...problem, actions }, error.code ? [LOG] : [LOG, RESET], error.message);
   }
   const { phaseId } = status;
-  if (phaseId === "ready") {
+  if (phaseId === "ready" && gateway.status === "ready") {
     return problemView({ title: "ready.title", message: "ready.message", actions: [RESUME] }, [LOG], null);
   }
   return {
     title: "starting.title",
     message: isSlow ? ["starting.slow"] : [],
-    phase: phaseId,
+    // The next start begins with the profile, as soon as whoever has stopped the gateway is done.
+    phase: phaseId === "ready" ? "profile" : phaseId,
     actions: isSlow ? [RESUME, RETRY] : [],
     more: isSlow ? [LOG, QUIT] : [QUIT],
     details: null,

@@ -3,7 +3,7 @@ import type { PageBridge } from "../../bridge/page/desktop-bridge.ts";
 import type { DesktopBootPhase } from "../../core/boot-state.ts";
 import { type ActionAnswer, perform } from "./boot-actions.ts";
 import { type TextKey, textsFor } from "./boot-texts.ts";
-import { type BootView, bootView, RESET_QUESTION, type ViewAction } from "./boot-view.ts";
+import { type ActionName, type BootView, bootView, RESET_QUESTION, type ViewAction } from "./boot-view.ts";
 
 declare const pellowmarshDesktop: PageBridge;
 
@@ -15,7 +15,10 @@ const PHASES = [
 ] as const satisfies DesktopBootPhase[];
 /** After this time without progress, the page offers to do something about it. */
 const SLOW_AFTER_MS = 30_000;
+/** What begins the start anew. */
+const STARTS: readonly ActionName[] = ["resume", "retry"];
 const LAST_ACTION = "last-action";
+const LAST_SUCCESS = "last-success";
 
 function element(id: string): HTMLElement {
   const found = document.getElementById(id);
@@ -47,6 +50,10 @@ class BootPage {
     this.#texts = textsFor(locale);
     document.documentElement.lang = locale;
     element("summary").textContent = this.#texts.details;
+    // What was tried before everything was ready is an old story.
+    const success = state.readyAt ?? "";
+    if (sessionStorage.getItem(LAST_SUCCESS) !== success) sessionStorage.removeItem(LAST_ACTION);
+    sessionStorage.setItem(LAST_SUCCESS, success);
     this.change({});
   }
 
@@ -96,12 +103,19 @@ class BootPage {
   }
 
   /** Most failures are published too, and then stand in the details already. */
-  #answerText({ details }: BootView): string {
+  #answerText(view: BootView): string {
     const answer = this.#answer;
     if (typeof answer === "string") return this.#texts[answer];
-    if (!answer) return "";
+    if (!answer) return this.#isBackInVain(view) ? this.#texts["answer.failed"] : "";
     if (answer.within) return this.#texts[answer.within].replace("{reason}", answer.failure);
-    return details?.includes(answer.failure) ? this.#texts["answer.failed"] : answer.failure;
+    return view.details?.includes(answer.failure) ? this.#texts["answer.failed"] : answer.failure;
+  }
+
+  /** A start that was tried again brings a new page, which knows of it only what the one before has left. */
+  #isBackInVain({ details, phase, title }: BootView): boolean {
+    if (!details || phase !== null || this.#isBusy || this.#state.isOpening) return false;
+    const last = sessionStorage.getItem(LAST_ACTION);
+    return STARTS.some((name) => last === `${title} ${this.#texts[`action.${name}`]}`);
   }
 
   /** The keyboard stays where it was. When something happened, it is at what to do first. */
@@ -142,6 +156,8 @@ class BootPage {
     this.#draw();
     try {
       this.#answer = await perform(pellowmarshDesktop, action);
+      // It has only begun. The next news tell what comes of it.
+      if (STARTS.includes(action.name) && !this.#answer) this.#state = { ...this.#state, isOpening: true };
     } catch (error) {
       this.#answer = { failure: error instanceof Error ? error.message : String(error) };
     }
@@ -159,9 +175,13 @@ async function start(): Promise<void> {
     if (page) page.change(more);
     else news = { ...news, ...more };
   };
-  bridge.onBootStatus((status) => hear({ status, error: null }));
-  bridge.onBootError((error) => hear({ error }));
-  bridge.onRecoveryState((recovery) => hear({ recovery }));
+  bridge.onBootStatus(async (status) => {
+    hear({ status, error: null });
+    // Nothing else tells this page of the gateway.
+    if (status.phaseId === "ready") hear(await bridge.getBootState());
+  });
+  bridge.onBootError((error) => hear({ error, isOpening: false }));
+  bridge.onRecoveryState((recovery) => hear({ recovery, isOpening: false }));
   const [state, locale] = await Promise.all([bridge.getBootState(), bridge.getOsLocale()]);
   page = new BootPage({ ...state, ...news }, locale);
 }

@@ -236,6 +236,40 @@ it("lets nobody act on a page that asks for a permission, but look at one that w
   expect(driver.did).toEqual(["observe"]);
 });
 
+it("gives way to a user who types or picks an element for a note, but not to its own keys", async () => {
+  const { surfaceId, targetRef } = await call("browser_open", { url: SITE });
+  const [driver] = drivers as [StubDriver];
+  const page = bench.page(String(surfaceId));
+  page.press("a");
+  const click = call("browser_act", { targetRef, ...CLICK });
+  await bench.clock.advance(1500);
+  page.press("b");
+  expect(await call("browser_observe", { targetRef })).toMatchObject({ observation: { text: "Here" } });
+  await bench.clock.advance(1500);
+  expect(driver.did).toEqual(["observe"]);
+  await bench.clock.advance(1000);
+  expect(await click).toMatchObject({ performed: true });
+
+  page.press("c");
+  const ending = new AbortController();
+  const late = call("browser_act", { targetRef, ...CLICK }, ending.signal);
+  await settle();
+  ending.abort();
+  expect(await late).toMatchObject({ code: "USER_TYPING", outcome: "not_started", retryable: true });
+  await bench.clock.advance(2000);
+
+  driver.onAct = ({ user }) => user.whileAgentTypes(async () => ({ performed: page.press("Enter") }));
+  const press = { targetRef, action: "press", key: "Enter" };
+  for (let count = 0; count < 2; count++) {
+    expect(await call("browser_act", press)).toMatchObject({ performed: true });
+  }
+  bench.place(String(surfaceId));
+  const mode = { version: 4, surfaceId: String(surfaceId), enabled: true } as const;
+  expect(await bench.manager.setArtifactAnnotationMode(mode)).toMatchObject({ ok: true });
+  const batch = { targetRef, actions: [CLICK] };
+  expect(await call("browser_batch", batch)).toMatchObject({ code: "USER_PICKING", outcome: "not_started" });
+});
+
 it("gives every document of a hidden tab a size, until the Control UI has placed the tab", async () => {
   const layouts = () =>
     bench.host

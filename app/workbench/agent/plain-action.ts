@@ -20,6 +20,8 @@ export async function performBrowserAction(
   pointer: BrowserPointer,
   assertCurrent: CurrentCheck,
 ): Promise<object> {
+  const { userAtWork } = record;
+  userAtWork.assertGivesWay();
   const input = new PlainInput(record, pointer, assertCurrent);
   const anchor = anchorOf(record, request.ref);
   const point = anchor && (await input.findPlace(anchor));
@@ -37,7 +39,7 @@ export async function performBrowserAction(
     if (isPrepared !== true) throw unavailable("The element does not support this action.");
     if (action === "fill") await input.send("Input.insertText", { text });
   }
-  if (request.action === "press") await input.press(request.key);
+  if (request.action === "press") await userAtWork.whileAgentTypes(() => input.press(request.key));
   if (request.action === "scroll") await input.scroll(request);
   if (point && (action === "fill" || action === "select" || action === "press"))
     input.show(point, { action });

@@ -51,6 +51,7 @@ export async function executeBrowser(
     assertTime();
     browserRecord(manager, sessionKey, record.targetRef);
   };
+  if (request.operation === "act") await record.userAtWork.giveWay(signal);
   switch (request.operation) {
     case "open":
     case "reload":

@@ -112,7 +112,13 @@ class ToolExecution {
     }
     if (request.operation === "tab" && request.tabAction === "close") return this.#close();
     if (request.operation === "dialog") return this.#answerDialog(request);
-    return (await this.#blocked()) ?? this.#inTurn(() => this.#work());
+    const blocked = await this.#blocked();
+    if (blocked) return blocked;
+    // Others may use the page while the user types, and whoever waits in vain has begun nothing.
+    if (request.operation === "act" || request.operation === "batch") {
+      await this.#record.userAtWork.giveWay(this.#signal);
+    }
+    return this.#inTurn(() => this.#work());
   }
 
   /** Runs again after every wait, here and in the driver. */
@@ -141,6 +147,7 @@ class ToolExecution {
     const { annotationDocumentGeneration: generation } = this.#record;
     return {
       generation,
+      user: this.#record.userAtWork,
       presentGeneration: () => this.#record.annotationDocumentGeneration,
       assertCurrent: this.#assertCurrent,
       signal: this.#signal,

@@ -17,23 +17,29 @@ import {
 
 /**
  * The user has clicked something while the picker was armed. It becomes the surface's candidate and is told to the Control UI;
- * when it can't be annotated, the user may pick again.
+ * when it can't be annotated, the user may pick again. Null stands for something in a frame of another site.
  */
 export async function handleAnnotationNodeSelected(
   record: NativeWorkbenchSurfaceRecord,
-  backendNodeId: number,
+  backendNodeId: number | null,
 ): Promise<void> {
   const { annotation, channel } = record;
   if (!annotation.picker.isActive || !isActiveAnnotationRecord(record)) return;
   const transition = annotation.picker.leave();
   const objectGroup = `pellowmarsh-annotation-${randomUUID()}`;
+  // The second half of a double click would press what the first has only pointed at.
+  const ignoreInput = (ignore: boolean) =>
+    channel.command("Input.setIgnoreInputEvents", { ignore }).catch(() => {});
+  ignoreInput(true);
   try {
     await annotation.picker.switchOff();
+    if (backendNodeId === null) throw new Error("Unsupported preview node.");
     const picked = await inspectNode(record, backendNodeId, objectGroup);
     take(record, transition, picked, objectGroup);
   } catch (error) {
     await reject(record, transition, messageOf(error));
   } finally {
+    ignoreInput(false);
     if (annotation.candidate?.objectGroup !== objectGroup) {
       channel.command("Runtime.releaseObjectGroup", { objectGroup }).catch(() => {});
     }

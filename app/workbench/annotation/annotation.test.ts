@@ -356,6 +356,16 @@ it("marks the element of a saved note for 2.5 s, counted from the last wish", as
   );
 });
 
+it("gives a note back before it tells that the page has crashed", async () => {
+  await show(await pick());
+  bench.page("tab").crash();
+  await settle();
+  expect(bench.told("tab", "annotation-cancel")).toEqual([
+    { annotationId: "note", reason: "selection-stale" },
+  ]);
+  expect(bench.told("tab").slice(-2)).toEqual(["annotation-cancel", "crashed"]);
+});
+
 it("ends with the window", async () => {
   await show(await pick());
   const view = editor();

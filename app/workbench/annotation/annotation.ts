@@ -24,8 +24,12 @@ export class SurfaceAnnotation {
     this.picker = new AnnotationPicker(record);
     this.mark = new ElementMark(record);
     record.contents.devTools.message.listen(({ method, parameters, sessionId }) => {
-      // The agent's own session speaks there too.
-      if (sessionId !== null || method !== "Overlay.inspectNodeRequested") return;
+      if (method !== "Overlay.inspectNodeRequested") return;
+      // Another site's frame has nothing that can be annotated. The agent's own session speaks there too.
+      if (sessionId !== null) {
+        if (this.picker.frames.has(sessionId)) handleAnnotationNodeSelected(record, null);
+        return;
+      }
       const backendNodeId = recordOf(parameters)?.backendNodeId;
       if (typeof backendNodeId === "number" && Number.isSafeInteger(backendNodeId) && backendNodeId > 0) {
         handleAnnotationNodeSelected(record, backendNodeId);

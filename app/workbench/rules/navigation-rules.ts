@@ -105,7 +105,7 @@ function navigationStateOf(
     sessionKey: record.scopeId,
     url: error?.url || file?.url || asked || shown || record.documentUrl,
     title: file ? `Download: ${file.name}` : contents.title,
-    loading: !error && !file && contents.isLoading,
+    loading: !error && !file && (contents.isLoading || record.browserNavigationOwner?.isHeldBack === true),
     navigationError: error ?? null,
     pageState: pageStateOf(manager, record),
     canGoBack: contents.canGoBack || isDocumentHidden(record),

@@ -82,6 +82,18 @@ it("saves what the user has clicked, and nothing that a page starts by itself", 
   expect(await open("other")).toMatchObject({ code: "DOWNLOAD_NOT_FOUND" });
 });
 
+it("tells how a download ends whose tab has crashed, and opens the file from the tab that replaces it", async () => {
+  await bench.openTab("tab");
+  const item = start("tab", { hasUserGesture: true });
+  bench.page("tab").crash();
+  item.savePath = "/home/user/file.zip";
+  item.end("completed");
+  expect(states("tab")).toEqual(["progressing", "completed"]);
+  await bench.openTab("tab");
+  const { downloadId } = bench.told("tab", "download-state").at(-1) as { downloadId: string };
+  expect(await bench.navigate("tab", "download-open", { downloadId })).toEqual({ ok: true });
+});
+
 it("offers ten files for one press, however many the page has", async () => {
   await bench.openTab("tab");
   const fates = () => Array.from({ length: 12 }, () => start("tab", { hasUserGesture: true }).fate);

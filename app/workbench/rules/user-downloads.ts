@@ -15,7 +15,7 @@ import { shownTabOf } from "./unseen-tabs.ts";
 
 /** A file that the user saves from a browser tab. */
 export interface NativeWorkbenchUserDownload {
-  readonly record: NativeWorkbenchSurfaceRecord;
+  readonly surfaceId: string;
   /** Empty until the file is complete. */
   path: string;
   state: "progressing" | "interrupted" | "completed" | "cancelled";
@@ -112,16 +112,18 @@ function followDownload(
 ): void {
   const { options, userDownloads } = manager;
   const downloadId = `download-${randomUUID()}`;
-  const own = [...userDownloads].filter(([, download]) => download.record === record);
+  const own = [...userDownloads].filter(([, { surfaceId }]) => surfaceId === record.id);
   if (own.length >= KEPT_DOWNLOADS && own[0]) userDownloads.delete(own[0][0]);
-  const download: NativeWorkbenchUserDownload = { record, path: "", state: "progressing" };
+  const download: NativeWorkbenchUserDownload = { surfaceId: record.id, path: "", state: "progressing" };
   userDownloads.set(downloadId, download);
 
   const report = (downloadState: NativeWorkbenchUserDownload["state"]) => {
     download.state = downloadState;
     const { fileName: downloadName, receivedBytes, totalBytes } = item;
     const detail = { downloadId, downloadName, downloadState, receivedBytes, totalBytes };
-    manager.emit(record, "download-state", detail);
+    // It goes on when its tab has crashed, and the user still waits for it.
+    if (record.crashed) manager.dispatchEvent(record, "download-state", detail);
+    else manager.emit(record, "download-state", detail);
   };
   let reportedAt = Number.NEGATIVE_INFINITY;
   item.progress.listen((state) => {

@@ -19,6 +19,9 @@ import { setPhysicalVisibility } from "./surface-placement.ts";
 /** How long the engine may take to hand a file over after it has ended the navigation. */
 export const DOWNLOAD_HANDOVER_MS = 5000;
 
+/** From then on the user wants to see that something happens. */
+const SLOW_MS = 200;
+
 export interface LoadOptions {
   /** The referrer and form of a popup's first document. */
   readonly request?: PopupRequest;
@@ -45,6 +48,7 @@ export async function loadBrowserDocument(
     const message = "Browser navigation was cancelled before loading.";
     throw loadError("TIMEOUT", message, record, "not_started");
   }
+  const isHeldBack = mayHang(record);
   record.browserNavigationOwner?.supersede();
   record.browserNavigationGeneration += 1;
   retainDocument(record);
@@ -56,7 +60,9 @@ export async function loadBrowserDocument(
   });
   record.browserNavigationOwner = load;
 
-  const outcome = settle(manager, record, load, begin(record, url, options), url, signal).finally(() => {
+  const begin = () => beginLoad(record, url, options);
+  const loading = isHeldBack ? beginOnceAwake(manager, record, load, begin) : begin();
+  const outcome = settle(manager, record, load, loading, url, signal).finally(() => {
     load.manualDownload = false;
     if (record.browserNavigationPromise === outcome) record.browserNavigationPromise = undefined;
     if (record.browserNavigationOwner === load) record.browserNavigationOwner = undefined;
@@ -105,7 +111,41 @@ export function isDocumentHidden(record: NativeWorkbenchSurfaceRecord): boolean 
   return browserHistoryBegun && isElsewhere && browserPreviousDocument?.url === contents.url;
 }
 
-function begin(
+/** A page that hangs would never let the engine go anywhere, so its script is ended first, if the move is still `wanted`. */
+export async function endHangingScript(
+  { channel }: NativeWorkbenchSurfaceRecord,
+  wanted: () => boolean,
+): Promise<void> {
+  if (!(await channel.isAwake()) && wanted()) await channel.endScript();
+}
+
+/**
+ * Whether the document may keep the next one from coming. Once a load is under way, the engine holds back what would end a
+ * script; and a page that shows a dialog only waits for its answer.
+ */
+export function mayHang(record: NativeWorkbenchSurfaceRecord): boolean {
+  const { browserNavigationOwner, channel, initialDocumentCommitted, prompt } = record;
+  const isUnderWay = isLeavingDocument(record) && browserNavigationOwner?.isHeldBack !== true;
+  return initialDocumentCommitted && !isUnderWay && !channel.isDialogOpen && !prompt?.state();
+}
+
+async function beginOnceAwake(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  load: TabLoad,
+  begin: () => Promise<void>,
+): Promise<void> {
+  load.isHeldBack = true;
+  const stopClock = manager.options.clock.after(SLOW_MS, () => manager.emitNavigationState(record));
+  // Whoever ends the load meanwhile may want to stay on the page.
+  await endHangingScript(record, () => load.isHeldBack);
+  stopClock();
+  if (!load.isHeldBack) return;
+  load.isHeldBack = false;
+  await begin();
+}
+
+function beginLoad(
   { contents }: NativeWorkbenchSurfaceRecord,
   url: string,
   { ignoreCache = false, reload = false, request }: LoadOptions,
@@ -271,9 +311,12 @@ export function restoreBrowserDocumentAfterAbortedNavigation(
 ): boolean {
   const { browserPreviousDocument: previous, contents } = record;
   if (record.disposed || contents.isDestroyed) return false;
-  const present = normalizeBrowserNavigationUrl(contents.topFrame?.url || contents.url);
+  const address = contents.topFrame?.url || contents.url;
+  const present = normalizeBrowserNavigationUrl(address);
+  // The engine's own page in place of one that has failed has no address on the web.
   const isBack =
-    previous !== undefined && present !== null && present === normalizeBrowserNavigationUrl(previous.url);
+    previous !== undefined &&
+    (present ?? address) === (normalizeBrowserNavigationUrl(previous.url) ?? previous.url);
   // A preview keeps the address that it was leased under.
   if (present !== null && record.kind === "url-preview") record.documentUrl = present;
   if (isBack) {

@@ -10,6 +10,8 @@ export interface BrowserNavigationOwner {
   /** The address may still turn out to be a file that the user saves. */
   manualDownload: boolean;
   readonly downloadAccepted: boolean;
+  /** The engine has not been asked yet: the page that is there may hang. */
+  readonly isHeldBack: boolean;
   /** The engine has handed the response over as a download. */
   acceptDownload(): void;
   /** Another navigation takes its place, or the user stops it before it has brought a document. */
@@ -27,6 +29,7 @@ export class TabLoad implements BrowserNavigationOwner {
   started = false;
   cancelled = false;
   downloadAccepted = false;
+  isHeldBack = false;
   manualDownload: boolean;
   /** Settles only when somebody ends the load before the engine does. */
   readonly ended: Promise<void>;
@@ -77,7 +80,7 @@ export class TabLoad implements BrowserNavigationOwner {
   }
 
   finish(): void {
-    this.manualDownload = false;
+    this.manualDownload = this.isHeldBack = false;
     this.#finish();
   }
 
@@ -89,7 +92,7 @@ export class TabLoad implements BrowserNavigationOwner {
   }
 
   fail(error: Error): void {
-    this.manualDownload = false;
+    this.manualDownload = this.isHeldBack = false;
     this.#fail(error);
   }
 }

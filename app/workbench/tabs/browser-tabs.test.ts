@@ -218,6 +218,17 @@ test.each([
   expect(bench.state(surfaceId)).toMatchObject({ url, loading: false, pageState: "ready" });
 });
 
+test("an address that brings nothing leaves the failure of the one before, also on the engine's own page", async () => {
+  await bench.openTab("tab");
+  bench.host.answers.load = () => ({ code: "ERR_CONNECTION_REFUSED", number: -102 });
+  await bench.navigate("tab", "navigate", { url: `${SITE}dead` });
+  bench.page("tab").arrive("chrome-error://chromewebdata/", "");
+  bench.host.answers.load = async () => ({ code: "ERR_ABORTED", number: -3 });
+  await bench.navigate("tab", "navigate", { url: `${SITE}nothing` });
+  const failure = { url: `${SITE}dead`, pageState: "navigation_failed", loading: false };
+  expect(bench.state("tab")).toMatchObject(failure);
+});
+
 test("a page that neither closes nor answers keeps its tab after 10 s, unless the user gave up all pages", async () => {
   await bench.openTab("tab");
   const page = bench.page("tab");

@@ -49,7 +49,40 @@ it("ends the script of a page that hangs before the page is left, whoever waits 
   await settle();
   page.unresponsive.raise();
   expect(await bench.navigate("tab", "navigate", { url: `${SITE}away` })).toEqual({ ok: true });
-  expect(done).toEqual(["Page.hangs", "Runtime.terminateExecution", `${SITE}away`]);
+  expect(done).toEqual(["Page.hangs", "Runtime.terminateExecution", "Runtime.evaluate", `${SITE}away`]);
+});
+
+it("gives a page 5 s to answer before it is left, unless it waits for an answer itself", async () => {
+  const done: string[] = [];
+  const { devTools } = bench.page("tab");
+  bench.host.answers.devTools = (method) => {
+    if (method.startsWith("Runtime.")) done.push(method);
+    return method === "Runtime.evaluate" ? new Promise(() => {}) : {};
+  };
+  bench.host.answers.load = async (url) => {
+    done.push(url);
+    return { status: 200 };
+  };
+  const go = (path: string) => bench.navigate("tab", "navigate", { url: SITE + path });
+  const given = [go("first"), go("second")];
+  await bench.clock.advance(4_000);
+  expect(bench.state("tab")).toMatchObject({ url: `${SITE}second`, loading: true });
+  await bench.navigate("tab", "stop");
+  // The user stays, and so does the page's script.
+  await bench.clock.advance(10_000);
+  expect((await Promise.all(given)).map(({ ok }) => ok)).toEqual([false, false]);
+  expect(done).toEqual(["Runtime.evaluate", "Runtime.evaluate"]);
+
+  done.length = 0;
+  const third = go("third");
+  await bench.clock.advance(5_000);
+  expect(await third).toEqual({ ok: true });
+  expect(done).toEqual(["Runtime.evaluate", "Runtime.terminateExecution", `${SITE}third`]);
+
+  done.length = 0;
+  devTools.message.raise({ method: "Page.javascriptDialogOpening", parameters: {}, sessionId: null });
+  expect(await go("fourth")).toEqual({ ok: true });
+  expect(done).toEqual([`${SITE}fourth`]);
 });
 
 it("tells when the engine takes the channel away, but not when the page or the surface ends", async () => {

@@ -7,6 +7,8 @@ import { failRecord } from "./surface-teardown.ts";
 const NATIVE_WORKBENCH_CDP_TIMEOUT_MS = 5000;
 /** It takes some milliseconds, or nothing but the end of the page helps. */
 const SCRIPT_END_MS = 1000;
+/** Busy pages may take that long; with less, healthy ones would lose their script. */
+const ANSWER_MS = 5000;
 /** What annotation and the agent need. */
 const DOMAINS = ["Page", "Runtime", "DOM", "Overlay"];
 
@@ -15,6 +17,8 @@ const DOMAINS = ["Page", "Runtime", "DOM", "Overlay"];
  * ends with the guard that stood on it, any other surface goes on without annotation and agent.
  */
 export class DevToolsChannel {
+  /** The page stands still until somebody answers it. */
+  isDialogOpen = false;
   readonly #record: NativeWorkbenchSurfaceRecord;
   /** The last of its commands. Never fails. */
   #queue: Promise<unknown> = Promise.resolve();
@@ -62,6 +66,20 @@ export class DevToolsChannel {
     await inTime(manager.options.clock, SCRIPT_END_MS, ending, () => {});
   }
 
+  /** Whether the page runs a trivial script in time, or stands still for a dialog. */
+  async isAwake(): Promise<boolean> {
+    const { contents, manager } = this.#record;
+    if (!contents.devTools.isAttached) return true;
+    // A failure is an answer too.
+    const answer = contents.devTools.send("Runtime.evaluate", { expression: "0" }).catch(() => {});
+    return inTime(
+      manager.options.clock,
+      ANSWER_MS,
+      answer.then(() => true),
+      () => this.isDialogOpen,
+    );
+  }
+
   /** The surface ends. */
   close(): void {
     const { devTools } = this.#record.contents;
@@ -94,6 +112,8 @@ export class DevToolsChannel {
   #hear({ method, parameters, sessionId }: Message): void {
     // The agent's own session speaks there too. Whatever fails in a page, its elements are still where they were.
     if (sessionId !== null) return;
+    if (method === "Page.javascriptDialogOpening") this.isDialogOpen = true;
+    if (method === "Page.javascriptDialogClosed") this.isDialogOpen = false;
     if (tellsOfFailure(method, parameters)) this.#record.browserRuntimeException = true;
   }
 

@@ -9,8 +9,10 @@ import type {
 } from "../native-workbench-surface-contract.ts";
 import { reportPrivilegedGatewayBlock, v2TopLevelNavigationAllowed } from "../rules/gateway-isolation.ts";
 import {
+  endHangingScript,
   isDocumentHidden,
   loadBrowserDocument,
+  mayHang,
   restoreBrowserDocumentAfterAbortedNavigation,
 } from "../surface/browser-document.ts";
 import type { NativeWorkbenchResult } from "../surface/surface-events.ts";
@@ -59,8 +61,8 @@ export async function navigateSurface(
     await record.annotation.cancel("surface-navigation");
   }
   if (!LOOKS.includes(action)) record.logins.cancel();
+  if (MOVES.includes(action) || action === "stop") record.browserNavigationCommands += 1;
   if (MOVES.includes(action)) {
-    record.browserNavigationCommands += 1;
     record.permissions.rejectPending();
   }
   if (!LEAVING_ALONE.includes(action)) {
@@ -99,10 +101,10 @@ async function run(
       if (isDocumentHidden(record)) {
         restoreBrowserDocumentAfterAbortedNavigation(manager, record);
         reapplyActiveBounds(manager, record.owner);
-      } else if (contents.canGoBack) contents.goBack();
+      } else if (contents.canGoBack) await step(manager, record, () => contents.goBack());
       return;
     case "forward":
-      if (contents.canGoForward) contents.goForward();
+      if (contents.canGoForward) await step(manager, record, () => contents.goForward());
       return;
     case "reload":
       return reload(manager, record, options);
@@ -148,6 +150,18 @@ async function navigate(
   if (record.kind === "url-preview")
     await loadBrowserDocument(manager, record, url, { manualDownload, signal });
   else await record.contents.load(url);
+}
+
+/** Nobody hears how it ends. A newer command of the user takes its place. */
+async function step(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  go: () => void,
+): Promise<void> {
+  const { browserNavigationCommands: commands } = record;
+  const isWanted = () => manager.isCurrent(record) && record.browserNavigationCommands === commands;
+  if (mayHang(record)) await endHangingScript(record, isWanted);
+  if (isWanted()) go();
 }
 
 /** Of a tab whose last navigation failed, "again" means the address that failed. */
@@ -196,7 +210,7 @@ async function openDownload(
   downloadId: string,
 ): Promise<NativeWorkbenchResult | undefined> {
   const download = userDownloads.get(downloadId);
-  if (download?.record !== record || download.state !== "completed" || !download.path) {
+  if (download?.surfaceId !== record.id || download.state !== "completed" || !download.path) {
     return failure("DOWNLOAD_NOT_FOUND", "The saved download is no longer available.");
   }
   const problem = await platform.fileManager.openPath(download.path);

@@ -113,8 +113,11 @@ export function destroyRecord(
   record.browserDownloadParent = undefined;
   manager.pdfPolicies.get(record.previewSession)?.forgetPageContents(record.contentsId);
   leaveBrowserFullscreen(manager, record);
-  for (const [id, download] of manager.userDownloads) {
-    if (download.record === record) manager.userDownloads.delete(id);
+  // A tab that failed may come back under its id, and its files are still where the user has saved them.
+  if (!record.crashed) {
+    for (const [id, { surfaceId }] of manager.userDownloads) {
+      if (surfaceId === record.id) manager.userDownloads.delete(id);
+    }
   }
   record.pointer?.dispose();
   record.pageDriver?.dispose().catch(() => {});
@@ -183,6 +186,8 @@ export function failRecord<T extends "error" | "crashed" | "unresponsive">(
   ...detail: DetailOf<T>
 ): boolean {
   if (record.disposed || record.crashed) return false;
+  // What the user is writing about it is given back while the surface still has a voice.
+  record.annotation.cancel("selection-stale");
   record.crashed = true;
   record.visibleRequested = false;
   setPhysicalVisibility(manager, record, false);

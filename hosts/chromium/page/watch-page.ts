@@ -1,6 +1,7 @@
 import type { WireMenu } from "../wire.ts";
 import { isEditable } from "./editable.ts";
 import type { HostLine } from "./host-line.ts";
+import { watchLists } from "./open-list.ts";
 import { watchForms } from "./watch-forms.ts";
 
 /** Tells the main process what the user does to a page and its window, as far as the browser's protocol does not. */
@@ -47,7 +48,10 @@ export function watchPage(line: HostLine, place: "window" | "view"): void {
     };
     addEventListener(name, comeLast, { capture: true });
   }
-  if (place === "view") watchCopies(line);
+  if (place === "view") {
+    watchCopies(line);
+    watchLists(line);
+  }
   if (window !== window.top) return;
 
   document.addEventListener("fullscreenchange", () =>

@@ -35,7 +35,7 @@ function Item({ workbench, tab, download }: ItemProps) {
         <progress aria-label={downloadName} {...(totalBytes && { max: totalBytes, value: receivedBytes })} />
       )}
       <small>{words[downloadState]}</small>
-      {downloadState === "completed" && (
+      {downloadState === "completed" && tab.surface === "there" && (
         <Button run={() => workbench.openDownload(tab, download)}>Open</Button>
       )}
       <IconButton

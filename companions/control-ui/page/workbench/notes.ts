@@ -21,9 +21,6 @@ interface Result {
   readonly message?: string;
 }
 
-/** Why the editor closed, when nobody wants what was written there. */
-const ENDS = ["user-cancelled", "surface-closed"];
-
 /** Whoever saves a note points at the next thing at once; Escape ends that. */
 export class Notes {
   all: readonly Note[] = [];
@@ -45,6 +42,11 @@ export class Notes {
 
   of(tab: Tab): readonly Note[] {
     return this.all.filter(({ tabId }) => tabId === tab.id);
+  }
+
+  /** Whether the tab holds something that the user has written. */
+  isKeptBy(tab: Tab): boolean {
+    return this.of(tab).length > 0 || (this.draft?.tabId === tab.id && this.draft.body.trim() !== "");
   }
 
   async pick(tab: Tab, enabled: boolean): Promise<void> {
@@ -125,14 +127,22 @@ export class Notes {
         void this.#record(event.detail.annotationId, event.detail.body);
         break;
       case "annotation-cancel":
-        if (event.detail.annotationId !== this.draft?.id) break;
-        if (ENDS.includes(event.detail.reason) || !this.draft.body.trim()) void this.giveUp();
-        else this.#takeOver("What you wrote is still here.");
+        if (event.detail.annotationId === this.draft?.id) this.#cancelled(surfaceId, event.detail.reason);
         break;
       case "annotation-overlay-fallback":
         if (event.detail.annotationId === this.draft?.id) this.#takeOver("Write your note here.");
         break;
     }
+  }
+
+  /** The desktop's editor has closed. Only the user gives a note up, by a word or with its tab. */
+  #cancelled(tabId: string, reason: string): void {
+    const tab = this.#tabOf(tabId);
+    const isUnwanted = reason === "user-cancelled" || !tab || tab.isClosing;
+    if (!isUnwanted && this.draft?.body.trim()) this.#takeOver("What you wrote is still here.");
+    // The element went while the user was about to begin.
+    else if (!isUnwanted && reason === "selection-stale") this.#takeOver("Write your note here.");
+    else void this.giveUp();
   }
 
   async #endPicking(tabId: string): Promise<void> {

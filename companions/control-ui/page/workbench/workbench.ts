@@ -315,11 +315,18 @@ export class Workbench {
     if (event.type === "ready" && tab.search?.query) this.search(tab, tab.search.query);
     if (event.type === "find-requested") this.beginSearch(tab);
     if (event.type === "escape" && tab.search) this.endSearch(tab);
-    if (event.type === "browser-closed") this.#remove(tab);
+    if (event.type === "browser-closed") this.#hasClosed(tab);
     if (event.type === "capability-expired" && tab.content.kind === "preview") void this.reopen(tab);
     if (event.type === "permission-request") {
       setTimeout(() => this.#forget(tab, event.detail.requestId), PATIENCE_MS);
     }
+  }
+
+  /** By the user, the page itself or the agent. What the user has written there has to stay somewhere. */
+  #hasClosed(tab: Tab): void {
+    if (tab.isClosing || !this.notes.isKeptBy(tab)) return this.#remove(tab);
+    tab.fail({ title: "This page was closed", text: "Your notes about it are still here." });
+    this.#desktop.changed();
   }
 
   #adopt(surfaceId: string, { sessionKey, ...page }: OpenedPage): Tab {

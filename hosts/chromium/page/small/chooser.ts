@@ -84,8 +84,14 @@ export function showChooser(line: SmallLine, card: ChooserCard): void {
       path.value = folder + name;
       return say(hint, false, null);
     }
-    if (!chosen.delete(folder + name)) chosen.add(folder + name);
-    item.ariaSelected = String(chosen.has(folder + name));
+    const isChosen = !chosen.has(folder + name);
+    if (wants === "file") {
+      chosen.clear();
+      for (const other of list.querySelectorAll("li")) other.ariaSelected = "false";
+    }
+    if (isChosen) chosen.add(folder + name);
+    else chosen.delete(folder + name);
+    item.ariaSelected = String(isChosen);
   };
 
   const show = ({ name, isFolder }: FolderEntry) => {
@@ -102,7 +108,7 @@ export function showChooser(line: SmallLine, card: ChooserCard): void {
     item.addEventListener("keydown", (event) => {
       if (event.key === "Enter") {
         if (isFolder) go(name);
-        else choose([...chosen, folder + name]);
+        else choose([...(wants === "files" ? chosen : []), folder + name]);
       } else if (event.key === " " && !isFolder) toggle(item, name);
       else return;
       event.preventDefault();
