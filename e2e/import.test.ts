@@ -54,8 +54,12 @@ it("imports an older installation, and asks for the key that its model service n
   await (await Surfaces.of(page)).call("createWorkbenchSurface", tab);
   const form = await DevToolsPage.find(application.port + 1, /\/form$/);
   await openView(page, "/settings/import");
-  // The import commits, and then its command fails: the data is there all the same.
-  desk.companions.setFaults([{ id: "late", at: "migrate apply after-commit", do: "exit", code: 1 }]);
+  desk.companions.setFaults([
+    // The import commits, and then its command fails: the data is there all the same.
+    { id: "late", at: "migrate apply after-commit", do: "exit", code: 1 },
+    // On a busy machine, a good gateway takes its time.
+    { id: "busy", at: "gateway GET /healthz", do: "delay", ms: 1_500 },
+  ]);
   await pressButton(page, "Have a closer look");
   await pressButton(page, "Import it");
 
