@@ -111,9 +111,9 @@ it("ends an import whose program was killed half-way, and the next start one tha
   const novel = join(desk.userData, "pellowmarsh", "workspace", "novel.txt");
   expect(existsSync(novel)).toBe(true);
   const before = desk.companions.events().filter(({ event }) => event === "started");
-  const settings = JSON.stringify({ provider: "anthropic", apiKey: "sk-own" });
+  const settings = JSON.stringify({ provider: "openai", apiKey: "sk-own" });
   await (await connectedUi(first)).run(`pellowmarshDesktop.saveDesktopSettings(${settings})`);
-  const key = { name: "ANTHROPIC_API_KEY", sha256: digest("sk-own") };
+  const key = { name: "OPENAI_API_KEY", sha256: digest("sk-own") };
   expect((await desk.nextGateway(...before)).keys).toEqual([key]);
 
   // Now there is something to lose, and the desktop asks.
@@ -129,7 +129,7 @@ it("ends an import whose program was killed half-way, and the next start one tha
   await first.end("SIGKILL");
   const second = await launch();
   await second.ready();
-  await second.setUpPage();
+  const setUp = await second.setUpPage();
   expect(readFileSync(novel, "utf8")).toBe("Call me");
   expect(configText()).toContain(REFUSAL);
   const backups = join(desk.userData, "backups", "profile-import");
@@ -137,4 +137,18 @@ it("ends an import whose program was killed half-way, and the next start one tha
     join(backups, name, "pellowmarsh", "workspace", "novel.txt"),
   );
   expect(kept.filter(existsSync).map((path) => readFileSync(path, "utf8"))).toEqual(["Call me Ishmael."]);
+
+  // A key that is given later is for the imported service, and the one from before stays in a copy.
+  await pressButton(setUp, "Set up later");
+  page = await connectedUi(second);
+  await openView(page, "/settings");
+  await page.until("document.querySelector('#provider')?.value === 'anthropic'");
+  const earlier = desk.companions.events().filter(({ event }) => event === "started");
+  await page.run("document.querySelector('#apiKey').focus()");
+  await page.send("Input.insertText", { text: "sk-later" });
+  await pressButton(page, "Save");
+  const later = { name: "ANTHROPIC_API_KEY", sha256: digest("sk-later") };
+  expect((await desk.nextGateway(...earlier)).keys).toEqual([later]);
+  const copy = readdirSync(desk.userData).find((name) => name.includes("import-backup")) ?? "";
+  expect(JSON.parse(readFileSync(join(desk.userData, copy), "utf8")).provider).toBe("openai");
 });
