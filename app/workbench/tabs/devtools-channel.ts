@@ -67,14 +67,14 @@ export class DevToolsChannel {
   }
 
   /** Whether the page runs a trivial script in time, or stands still for a dialog. */
-  async isAwake(): Promise<boolean> {
+  async isAwake(withinMs = ANSWER_MS): Promise<boolean> {
     const { contents, manager } = this.#record;
     if (!contents.devTools.isAttached) return true;
     // A failure is an answer too.
     const answer = contents.devTools.send("Runtime.evaluate", { expression: "0" }).catch(() => {});
     return inTime(
       manager.options.clock,
-      ANSWER_MS,
+      withinMs,
       answer.then(() => true),
       () => this.isDialogOpen,
     );
