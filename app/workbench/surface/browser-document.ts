@@ -19,8 +19,6 @@ import { setPhysicalVisibility } from "./surface-placement.ts";
 /** How long the engine may take to hand a file over after it has ended the navigation. */
 export const DOWNLOAD_HANDOVER_MS = 5000;
 
-/** A page whose script has been ended answers at once, or hangs again. */
-const AWAKENING_MS = 500;
 /** As often as somebody presses a button that does nothing. */
 const MOST_SCRIPT_ENDS = 20;
 
@@ -127,7 +125,7 @@ export async function endHangingScript(
   let isAwake = await channel.isAwake();
   for (let ends = 0; !isAwake && ends < MOST_SCRIPT_ENDS && wanted(); ends += 1) {
     await channel.endScript();
-    isAwake = await channel.isAwake(AWAKENING_MS);
+    isAwake = await channel.isAwake({ wasEnded: true });
   }
 }
 
