@@ -64,6 +64,11 @@ it("deletes a profile with its keys, keeps the backups, and begins anew", async 
   );
   mkdirSync(join(desk.userData, "backups"));
   writeFileSync(join(desk.userData, "migration-last-result.json"), "{}");
+  // The engine dies before it has begun, and the page says so.
+  desk.companions.setFaults([{ id: "killed", at: "recovery cleanup-apply", do: "die", times: 1 }]);
+  await pressButton(await approve(first, "Delete the profile"), "Delete profile");
+  const failure = "document.querySelector('main [role=alert]')?.textContent.startsWith('Not everything')";
+  await (await first.controlUi()).until(failure);
   const question = await approve(first, "Delete the profile");
   await pressButton(question, "Delete profile");
   expect(await first.end()).toBe(0);

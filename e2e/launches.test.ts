@@ -92,6 +92,12 @@ it("comes back by itself when the user restarts it", async () => {
   const next = await connectedUi(application);
   await next.run("void pellowmarshDesktop.quitApp()");
   await eventually("an empty desk", () => desk.processes().length === 0);
+
+  // Who has started more beside it does the restart.
+  const attended = await desk.launch({ environment: { PELLOWMARSH_START_AGAIN_STATUS: "75" } });
+  await (await connectedUi(attended)).run("void pellowmarshDesktop.restartApp()");
+  expect(await attended.end()).toBe(75);
+  await eventually("an empty desk", () => desk.processes().length === 0);
 });
 
 it("starts again while the one before is still leaving", async () => {

@@ -103,7 +103,7 @@ it("brings the gateway back with a new key, which nobody can read anywhere", asy
   expect(countStarts()).toBe(3);
 });
 
-it("loses no change when a save fails half-way or the user leaves", async () => {
+it("loses no change when the engine dies half-way or the user leaves", async () => {
   // A port of its own: after a lost one, the quit would ask.
   const port = String(await freePort());
   const application = await desk.launch({ environment: { PELLOWMARSH_DESKTOP_GATEWAY_PORT: port } });
@@ -114,11 +114,11 @@ it("loses no change when a save fails half-way or the user leaves", async () => 
   expect(await save(page, { provider: "anthropic", apiKey: "first-key", model: "first" })).toBe("Saved.");
   const second = await desk.nextGateway(first);
 
-  // The engine dies when it has replaced one of the two files: the next start finishes its work.
+  // The engine dies when it has replaced one of the two files: another run of it finishes the work.
   desk.companions.setFaults([
     { id: "torn", at: "recovery apply-settings between-renames", do: "die", times: 1 },
   ]);
-  expect(await save(page, { model: "torn" })).toContain("failed");
+  expect(await save(page, { model: "torn" })).toBe("Saved.");
   const third = await desk.nextGateway(first, second);
   expect(saved().model).toBe("torn");
 

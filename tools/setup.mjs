@@ -44,10 +44,11 @@ export function ensurePackages() {
   const leave = enterAlone(join(root, ".data", "installing"));
   if (isInstalled()) return leave();
   console.log("Installing the packages…");
+  // Other package managers name themselves there too, and know no "ci".
   const npm = process.env.npm_execpath;
   // The build needs them all, also where npm is set to leave out what only developers use.
   const words = ["ci", "--include=dev", "--no-audit", "--no-fund", "--loglevel=error"];
-  const status = npm?.endsWith(".js")
+  const status = npm?.endsWith("npm-cli.js")
     ? run(process.execPath, [npm, ...words])
     : run(process.platform === "win32" ? "npm.cmd" : "npm", words, { shell: process.platform === "win32" });
   if (status === 0) writeFileSync(stamp, wanted);

@@ -10,6 +10,9 @@ import { delimiter, join, resolve } from "node:path";
 import { readOptions, WrongOption } from "./options.mjs";
 import { ensureBrowser, ensurePackages, root } from "./setup.mjs";
 
+/** With this status the application asks to be started again. */
+const START_AGAIN = 75;
+
 const startedAt = Math.round(performance.timeOrigin);
 const data = join(root, ".data");
 const { electron: isElectron = false, links, ...options } = understand(process.argv.slice(2));
@@ -128,26 +131,36 @@ const [program, ...first] = isElectron
       join(root, "tools", "source-stacks.cjs"),
       join(root, "build", "chromium", "main.js"),
     ];
-const child = spawn(program, [...first, ...own, ...links], {
-  stdio: "inherit",
-  env: {
-    PELLOWMARSH_COMPANIONS: companions,
-    ...services.environment,
-    ...process.env,
-    ...services.trust,
-    ...(await checkoutEnvironment()),
-    PELLOWMARSH_START_TIME: String(startedAt),
-  },
-});
+const environment = {
+  PELLOWMARSH_COMPANIONS: companions,
+  ...services.environment,
+  ...process.env,
+  ...services.trust,
+  ...(await checkoutEnvironment()),
+  PELLOWMARSH_START_AGAIN_STATUS: String(START_AGAIN),
+};
+let child = launch(startedAt, links);
 // A terminal sends Ctrl-C to the application too; this process only waits for it.
 process.on("SIGINT", () => {});
 for (const signal of ["SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill());
-child.on("error", (error) => {
-  services.end();
-  console.error(error.message);
-  process.exitCode = 1;
-});
-child.on("exit", (code, signal) => {
-  services.end();
-  process.exitCode = code ?? (signal ? 1 : 0);
-});
+
+function launch(since, toOpen) {
+  const launched = spawn(program, [...first, ...own, ...toOpen], {
+    stdio: "inherit",
+    env: { ...environment, PELLOWMARSH_START_TIME: String(since) },
+  });
+  launched.on("error", (error) => {
+    services.end();
+    console.error(error.message);
+    process.exitCode = 1;
+  });
+  launched.on("exit", (code, signal) => {
+    if (code === START_AGAIN) {
+      child = launch(Date.now(), []);
+      return;
+    }
+    services.end();
+    process.exitCode = code ?? (signal ? 1 : 0);
+  });
+  return launched;
+}

@@ -1,6 +1,7 @@
 import type { DesktopLog } from "../core/desktop-log.ts";
 import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfiles } from "../core/profile-paths.ts";
+import { profileFailureCode } from "../profile/recovery/profile-failure.ts";
 import {
   boundTo,
   type RecoveryProtocolResult,
@@ -12,7 +13,6 @@ import {
   type RecoveryRunner,
 } from "../profile/recovery/recovery-runner.ts";
 import type { KeptRefusals } from "../profile/settings/kept-refusals.ts";
-import { profileFailureCode } from "./profile-failure.ts";
 
 export interface ProfileRepairDeps {
   readonly log: DesktopLog;

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfilePaths } from "../core/profile-paths.ts";
 import { startupFailureCode } from "../core/startup-error.ts";
+import { profileFailureCode } from "../profile/recovery/profile-failure.ts";
 import { type RecoveryProtocolResult, recoveryFailureResult } from "../profile/recovery/recovery-protocol.ts";
 import type { RecoveryRunner } from "../profile/recovery/recovery-runner.ts";
 import { resolvedPathsEqual } from "../profile/recovery/resolved-paths.ts";
@@ -11,7 +12,6 @@ import type { GrowthProfileInspection } from "../telemetry/reports.ts";
 import type { CredentialAdoption } from "./consolidation/credential-adoption.ts";
 import type { ConsolidationObstacle, ProfileConsolidation } from "./consolidation/profile-consolidation.ts";
 import type { ImportReconciliation } from "./import/import-reconciliation.ts";
-import { profileFailureCode } from "./profile-failure.ts";
 import { type ProfileRepairDeps, repairProfile } from "./profile-repairs.ts";
 import type { DesktopRecoveryState } from "./recovery-state.ts";
 

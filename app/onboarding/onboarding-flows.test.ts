@@ -47,4 +47,5 @@ it.each<[string, (flows: OnboardingFlows, exit: ExitState) => unknown, boolean]>
   end(flows, exit);
   expect(await run).toBeNull();
   expect(written).toEqual(isAnswer ? [null] : []);
+  expect(flows.hasAnswered).toBe(isAnswer);
 });

@@ -40,6 +40,8 @@ export class OnboardingFlows {
   onboardingPromptProfileKey: string | null = null;
   /** Set by an applied reset of the settings. */
   forceOnboardingOnNextStartup = false;
+  /** Whoever has put off what an import asks for is not asked again at each return of the gateway. */
+  hasAnswered = false;
   readonly #deps: OnboardingFlowsDeps;
 
   constructor(deps: OnboardingFlowsDeps) {
@@ -105,12 +107,13 @@ export class OnboardingFlows {
 
   /** The user goes on without a model service of their own. */
   declineActiveFlow(): void {
-    this.#noteAnswer();
     this.dismissActiveFlow();
+    this.#noteAnswer();
   }
 
-  /** For an operation that needs the profile to itself. */
+  /** For an operation that needs the profile to itself, and may have something new to ask for afterwards. */
   dismissActiveFlow(): void {
+    this.hasAnswered = false;
     if (this.flows.active) this.dismissOnboardingFlow(this.flows.active);
   }
 
@@ -136,6 +139,7 @@ export class OnboardingFlows {
 
   #noteAnswer(): void {
     const { log, unansweredSetup } = this.#deps;
+    this.hasAnswered = true;
     unansweredSetup
       .write(null)
       .catch((error: Error) => log("onboarding_answer_not_saved", { error: error.message }));

@@ -27,7 +27,7 @@ export class ChromiumDialogs implements Dialogs {
   async showErrorBox(title: string, text: string): Promise<void> {
     const { boxes, desk, hasScreen } = this.#deps;
     desk.note("errorBox", `${title}\n${text}`);
-    process.stderr.write(`${title}\n${text}\n`);
+    console.error(`${title}\n${text}`);
     if (hasScreen()) await boxes.tell(null, title, text, "error");
   }
 

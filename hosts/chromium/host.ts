@@ -114,7 +114,7 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
       },
       density: () => theme.density,
       ended: (error) => {
-        process.stderr.write(`${error.message}\n`);
+        console.error(error.message);
         hasFailed = true;
         for (const page of [...services.pages]) page.ended();
         // Nobody can be asked any more, so the application leaves as it does after a signal.

@@ -40,10 +40,19 @@ const { platform } = createChromiumPlatform({
   desk: own.has("desk"),
   devToolsPort: port ? Number(port) : undefined,
   startAgain: () => {
+    const wish = Number(process.env.PELLOWMARSH_START_AGAIN_STATUS);
+    // Whoever has started us may have started more, which would end with this process.
+    if (wish) {
+      process.once("exit", () => {
+        process.exitCode = wish;
+      });
+      return;
+    }
     const env = { ...process.env, PELLOWMARSH_START_TIME: String(Date.now()) };
     spawn(process.execPath, commandLine, { stdio: "inherit", env }).unref();
   },
-  log: (text) => process.stderr.write(`${text}\n`),
+  // Unlike a write, it does no harm when the terminal has gone.
+  log: (text) => console.error(text),
 });
 
 try {

@@ -4,6 +4,7 @@ import type { DesktopLog } from "../../core/desktop-log.ts";
 import type { DesktopLocale } from "../../core/locale.ts";
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
 import type { DesktopWriterAdmission } from "../../core/writer-admission.ts";
+import { recordedRefusals } from "../../profile/config-toml/privacy-refusals.ts";
 import type { CredentialStore } from "../../profile/credential/credential-store.ts";
 import {
   type DesktopCredential,
@@ -165,7 +166,8 @@ export class CredentialAdoption {
         prepare: () => settingsOfCredential(credential, refusals, locale.current),
       });
     } else {
-      await this.#commitBeside(config, serializeDesktopCredential(credential), existing);
+      const own = { ...credential, disableNetworkObservability: isReportingOff(credential, config) };
+      await this.#commitBeside(config, serializeDesktopCredential(own), existing);
     }
     const published = await credentials.loadDesktopCredential();
     if (!published) throw new Error("The consolidated Desktop credential was not published.");
@@ -192,6 +194,16 @@ export class CredentialAdoption {
       throw new Error(`The consolidated Desktop credential was not adopted (${result.stable_code}).`);
     }
   }
+}
+
+/** The settings show what the credential says, so it has to say what its new `config.toml` refuses. */
+function isReportingOff(
+  { configAuthority, disableNetworkObservability: isOff }: DesktopCredential,
+  config: string,
+): boolean {
+  return configAuthority === "profile"
+    ? isOff
+    : recordedRefusals(config, isOff).includes("network_reporting");
 }
 
 /** Whether the answer speaks of the same merge, whose credential is settled now. */

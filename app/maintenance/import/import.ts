@@ -5,6 +5,7 @@ import type { GatewaySupervision } from "../../gateway/gateway-supervision.ts";
 import type { Platform } from "../../platform/platform.ts";
 import type { AppWindow } from "../../platform/windows.ts";
 import type { Profile } from "../../profile/profile.ts";
+import { pathExists } from "../../profile/recovery/path-checks.ts";
 import type { ImportedCredentialSave } from "../../profile/settings/imported-credential.ts";
 import type { KeptRefusals } from "../../profile/settings/kept-refusals.ts";
 import type { DesktopMigrationProgress } from "./import-pages.ts";
@@ -63,11 +64,18 @@ export function createImport(ground: Ground, platform: Platform, profile: Profil
     clearBootError: () => boot.clearError(),
     loadBootPage: () => documents.loadBootPage(),
   });
-  /** The key may have been given since. */
+  /** The missing key may have been given since. The set-up keeps a copy of the one that it replaces, and nobody else does. */
   const readResult = async () => {
     const result = await lastResult.readDesktopMigrationResult();
-    if (!result?.requiresProviderSetup) return result;
-    return { ...result, requiresProviderSetup: await pendingSetups.hasPendingMigrationProviderSetup() };
+    if (!result) return null;
+    const { credentialBackupPath, requiresProviderSetup, ...told } = result;
+    const isPending = await pendingSetups.hasPendingMigrationProviderSetup();
+    const isKept = credentialBackupPath && (isPending || (await pathExists(credentialBackupPath)));
+    return {
+      ...told,
+      requiresProviderSetup: requiresProviderSetup && isPending,
+      ...(isKept && { credentialBackupPath }),
+    };
   };
   const handlers = {
     migrationSummary: (_call, request) => previews.migrationSummary(request),

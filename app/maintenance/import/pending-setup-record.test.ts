@@ -44,6 +44,16 @@ test("keeps what an import has left, and never a key", async () => {
   expect(await read.readPendingMigrationProviderSetup()).toBeNull();
 });
 
+test("misses no key where the installation named no provider and one is saved", async () => {
+  const isMissing = async (provider: string) => {
+    writeFileSync(path, JSON.stringify({ ...record, provider }));
+    return records().hasPendingMigrationProviderSetup();
+  };
+  expect(await isMissing("")).toBe(true);
+  writeFileSync(join(userData, "desktop-credential.json"), "{}");
+  expect([await isMissing(""), await isMissing("anthropic")]).toEqual([false, true]);
+});
+
 test("reads the form of older builds, and an unfinished import as one", async () => {
   writeFileSync(path, '{"provider":"ollama","apiKey":"sk-secret"}');
   expect(await records().loadPendingMigrationProviderSetup()).toMatchObject({

@@ -10,6 +10,7 @@ import type { MigrationProviderPrefill } from "../../profile/credential/credenti
 import { isImportTransactionId } from "../../profile/credential/desktop-credential.ts";
 import { parseJson } from "../../profile/parse-json.ts";
 import { readOptionalDesktopText } from "../../profile/read-optional-text.ts";
+import { pathExists } from "../../profile/recovery/path-checks.ts";
 import { resolvedPathsEqual } from "../../profile/recovery/resolved-paths.ts";
 import { type MigrationSourceKind, migrationSourceKind } from "./import-pages.ts";
 
@@ -35,10 +36,12 @@ export interface MigrationSetupRecord extends PendingMigrationProviderSetup {
  * who ask during a start the reading.
  */
 export class MigrationSetupRecords implements PendingSetups {
-  readonly #profiles: Pick<DesktopProfiles, "home" | "userDataDir">;
+  readonly #profiles: Pick<DesktopProfiles, "credentialPath" | "home" | "userDataDir">;
   #copy: MigrationSetupRecord | null = null;
 
-  constructor({ profiles }: { readonly profiles: Pick<DesktopProfiles, "home" | "userDataDir"> }) {
+  constructor({
+    profiles,
+  }: { readonly profiles: Pick<DesktopProfiles, "credentialPath" | "home" | "userDataDir"> }) {
     this.#profiles = profiles;
   }
 
@@ -63,9 +66,10 @@ export class MigrationSetupRecords implements PendingSetups {
     return record && migrationProviderPrefill(record);
   }
 
-  /** Whether the user has still to set the imported provider up. */
+  /** Whether a key is still missing. An installation that named no provider goes on with the one that was saved here. */
   async hasPendingMigrationProviderSetup(): Promise<boolean> {
-    return (await this.readPendingMigrationProviderSetup().catch(() => null)) !== null;
+    const record = await this.readPendingMigrationProviderSetup().catch(() => null);
+    return record !== null && (record.provider !== "" || !(await pathExists(this.#profiles.credentialPath)));
   }
 
   async persistPendingMigrationProviderSetup(record: MigrationSetupRecord): Promise<MigrationSetupRecord> {

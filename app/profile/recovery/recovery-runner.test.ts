@@ -170,6 +170,14 @@ test("a profile that cannot be inspected needs recovery, and the reason is told"
   });
 });
 
+test("a change that fails on a full disk says so", async () => {
+  const { runner } = engine("process.exit(2)");
+  const save = (userData: string) => runner.runRecoveryCli(primaryProfilePaths(userData), ["apply-settings"]);
+  // Nothing fits in there either.
+  await expect(save("/proc")).rejects.toMatchObject({ code: "disk_full", message: /^The disk is full\./ });
+  await expect(save(tmpdir())).rejects.toThrow("Recovery command failed with exit code 2.");
+});
+
 test.each([
   [[], "protocol object"],
   [{ ...ANSWER, schema_version: 2 }, "protocol schema"],

@@ -3,13 +3,15 @@
  * configuration. A writer slot is held until the engine has really ended.
  */
 
+import { dirname } from "node:path";
 import type { DesktopLog } from "../../core/desktop-log.ts";
 import { messageOf } from "../../core/message-of.ts";
 import type { DesktopProfilePaths } from "../../core/profile-paths.ts";
-import { startupFailureCode } from "../../core/startup-error.ts";
+import { DesktopStartupError, startupFailureCode } from "../../core/startup-error.ts";
 import type { StartupStages } from "../../core/startup-stages.ts";
 import type { DesktopWriterAdmission } from "../../core/writer-admission.ts";
 import { type Engine, type EngineRun, readDocument } from "./engine.ts";
+import { profileFailureCode } from "./profile-failure.ts";
 import {
   parseRecoveryProtocol,
   type RecoveryProtocolResult,
@@ -83,6 +85,8 @@ export class RecoveryRunner {
     const ended = run.ended.then(finish);
     try {
       return readDocument(await run.result, command, parseRecoveryProtocol);
+    } catch (failure) {
+      throw isMutating ? inWords(failure, dirname(profile.home)) : failure;
     } finally {
       if (isMutating && !needsSlot) await ended;
     }
@@ -104,6 +108,13 @@ export class RecoveryRunner {
       );
     }
   }
+}
+
+/** Whoever saves or starts learns nothing from an exit status. */
+function inWords(failure: unknown, userDataDir: string): unknown {
+  if (startupFailureCode(failure) || profileFailureCode(failure, userDataDir) !== "disk_full") return failure;
+  const message = "The disk is full. Make some room, then try again.";
+  return new DesktopStartupError("disk_full", message, { cause: failure });
 }
 
 function withProfileKind(commandArgs: readonly string[]): readonly string[] {

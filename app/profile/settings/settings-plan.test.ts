@@ -29,6 +29,12 @@ test.each([
   expect(plan(saved, request).fields).toMatchObject(expected);
 });
 
+test("without a credential, a key is for the service that the file names", () => {
+  const config = "[llm]\nprovider = 'anthropic'\nmodel = 'mine'\nbase_url = 'https://mine'";
+  const service = { provider: "anthropic", model: "mine", baseUrl: "https://mine" };
+  expect(plan(null, { apiKey: "k" }, config).fields).toMatchObject(service);
+});
+
 test("an address takes no password, unless it has one already", () => {
   const baseUrl = "http://user:password@host/v1";
   for (const address of [baseUrl, "user:password@host/v1"]) {

@@ -16,6 +16,7 @@ import {
 } from "../catalogs/routing-modes.ts";
 import { normalizeSearchProvider, searchProviderDefaults } from "../catalogs/search-provider-catalog.ts";
 import { isUnconfiguredDesktopConfig } from "../config-toml/config-toml.ts";
+import { serviceOf } from "../config-toml/model-service.ts";
 import {
   type DesktopPrimaryProviderChange,
   prepareDesktopPrimaryProviderChange,
@@ -52,15 +53,16 @@ export function planDesktopSettings(
   config: string | null,
   completingOnboarding = false,
 ): SettingsPlan {
-  const provider = normalizeProvider(payload.provider?.trim() || existing?.provider);
-  const defaults = providerDefaults(provider);
-  const defaultTiers = supportsRouter(provider) ? defaultRouterTiers(provider, "recommended") : {};
-  const isOtherProvider = existing !== null && existing.provider !== provider;
-
   const namesProvider = Boolean(payload.provider?.trim());
   // In a damaged file nobody can tell what is set, and the commit would be refused after the gateway has stopped.
   const saved =
     config === null ? {} : parseSavedConfig(config, namesProvider ? "changing providers" : "saving settings");
+  const known = existing ?? serviceOf(tomlTableOf(saved.llm));
+  const provider = normalizeProvider(payload.provider?.trim() || known.provider);
+  const defaults = providerDefaults(provider);
+  const defaultTiers = supportsRouter(provider) ? defaultRouterTiers(provider, "recommended") : {};
+  const isOtherProvider = existing !== null && existing.provider !== provider;
+
   const savedRouter = tomlTableOf(saved[ROUTER_TABLE]);
 
   const requestedMode = requestedRoutingMode(payload, existing, provider);
@@ -103,8 +105,8 @@ export function planDesktopSettings(
   const routerMode = routerModeForModelRoutingMode(modelRoutingMode, provider);
   const { routerDefaultTier, routerTiers, routerPresetBinding } = primaryChange?.router ?? update;
 
-  const kept = primaryChange || isOtherProvider ? null : existing;
-  const directModel = (payload.model ?? kept?.model ?? defaults.model).trim();
+  const kept = primaryChange || known.provider !== provider ? null : known;
+  const directModel = (payload.model ?? (kept?.model || defaults.model)).trim();
   // After a change of provider, a ladder of the user's own may still name models of the one before.
   const hasOwnLadder = primaryChange !== null && routerPresetBinding !== "follow_primary";
   const usesLadder = routerMode !== "disabled" && !hasOwnLadder;

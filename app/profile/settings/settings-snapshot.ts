@@ -3,6 +3,8 @@ import {
   SEARCH_PROVIDER_CATALOG,
   type SearchProviderCatalogEntry,
 } from "../catalogs/search-provider-catalog.ts";
+import { serviceOf } from "../config-toml/model-service.ts";
+import { readTomlTable } from "../config-toml/toml-scanner.ts";
 import { type DesktopCredential, normalizeDesktopCredential } from "../credential/desktop-credential.ts";
 import { isReportingShownOff } from "./reporting-choice.ts";
 
@@ -31,13 +33,14 @@ export interface DesktopSettingsSnapshot extends Pick<DesktopCredential, ShownFi
   readonly gateway: { readonly url: string; readonly owned: boolean };
 }
 
-/** Without a credential the snapshot shows the defaults, and what `config.toml` says of reporting. */
+/** Without a credential the snapshot shows what `config.toml` says of model service and reporting, else the defaults. */
 export function settingsSnapshot(
   saved: DesktopCredential | null,
   config: string | null,
   gatewayState: DesktopSettingsSnapshot["gateway"],
 ): DesktopSettingsSnapshot {
-  const credential = saved ?? normalizeDesktopCredential({});
+  const llm = config === null ? null : readTomlTable(config, "llm");
+  const credential = saved ?? normalizeDesktopCredential(serviceOf(llm ?? {}));
   return {
     provider: credential.provider,
     model: credential.model,

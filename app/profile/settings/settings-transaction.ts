@@ -15,7 +15,7 @@ import type { DesktopCredential } from "../credential/desktop-credential.ts";
 import type { SecretStorage } from "../credential/secret-storage.ts";
 import { readOptionalDesktopText } from "../read-optional-text.ts";
 import { boundTo, type RecoveryProtocolResult, type RecoveryState } from "../recovery/recovery-protocol.ts";
-import type { RecoveryRunner } from "../recovery/recovery-runner.ts";
+import { RECOVERY_LOCK_TIMEOUT_SECONDS, type RecoveryRunner } from "../recovery/recovery-runner.ts";
 import type { SettingsGateway, SettingsPause } from "./settings-gateway.ts";
 
 /** The input of "apply-settings". Null means that the file must not exist. */
@@ -164,15 +164,36 @@ export class SettingsTransaction {
     pair: DesktopSettingsPair,
   ): Promise<RecoveryProtocolResult> {
     const command = ["apply-settings", "--home", profile.home, ...boundTo(inspection), "--json"];
-    const result = await this.#deps.runner.runRecoveryCli(profile, command, {
-      input: JSON.stringify(pair),
-      writerReserved: true,
-    });
+    const result = await this.#deps.runner
+      .runRecoveryCli(profile, command, { input: JSON.stringify(pair), writerReserved: true })
+      .catch((failure: Error) => this.#finishSettingsPair(profile, pair, failure));
     this.#keepInspection(result);
     const isCommitted = result.outcome !== "recovery_required";
     if (isCommitted && pair.credential !== pair.expected_credential) {
       this.#deps.secrets.decryptedSecretCache.clear();
     }
+    return result;
+  }
+
+  /**
+   * An engine that has ended half-way may have committed the pair, and then refuses every other until somebody finishes
+   * that one. Fails with its failure when nothing was committed.
+   */
+  async #finishSettingsPair(
+    profile: DesktopProfilePaths,
+    { config, credential }: DesktopSettingsPair,
+    failure: Error,
+  ): Promise<RecoveryProtocolResult> {
+    const { profiles, runner } = this.#deps;
+    const { allowed_actions: actions } = await runner.inspectDesktopProfile(profile);
+    if (!actions.includes("recover-settings")) throw failure;
+    const lock = ["--lock-timeout", String(RECOVERY_LOCK_TIMEOUT_SECONDS)];
+    const command = ["recover-settings", "--home", profile.home, ...lock, "--json"];
+    const result = await runner.runRecoveryCli(profile, command, { writerReserved: true });
+    const isCommitted =
+      (await readOptionalDesktopText(profiles.configPath)) === config &&
+      (await readOptionalDesktopText(profiles.credentialPath)) === credential;
+    if (!isCommitted) throw failure;
     return result;
   }
 

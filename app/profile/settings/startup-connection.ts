@@ -37,6 +37,8 @@ export interface StartupConnectionDeps {
     freshOnboardingProfileKey: string | null;
     onboardingPromptProfileKey: string | null;
     readonly forceOnboardingOnNextStartup: boolean;
+    /** In this run, and since an operation has last changed the profile. */
+    readonly hasAnswered: boolean;
   };
   readonly unansweredSetup: Pick<UnansweredSetupFile, "read" | "write">;
   loadPendingMigrationProviderSetup(): Promise<MigrationProviderPrefill | null>;
@@ -54,15 +56,19 @@ export class StartupConnection {
 
   /** Null when the gateway has to start without a model service. */
   async prepareDesktopStartupConnection(): Promise<DesktopCredential | null> {
-    const { credentials, onboarding, profiles, secrets, unansweredSetup } = this.#deps;
+    const { accounts, credentials, onboarding, profiles, secrets, unansweredSetup } = this.#deps;
     const pendingSetup = await this.#deps.loadPendingMigrationProviderSetup();
-    const credential = await credentials.loadDesktopCredential();
+    const saved = await credentials.loadDesktopCredential();
+    // Its key is for the service from before the import.
+    const credential = saved && pendingSetup ? { ...saved, encryptedApiKey: "" } : saved;
+    // With the account's models, nobody has to give one for what was imported.
+    const awaitsSetup = pendingSetup !== null && !(await accounts.isModelSource());
     const isEncrypted = credential?.encryption === "safeStorage";
     const holdsKey = Boolean(credential?.encryptedApiKey || credential?.encryptedSearchApiKey);
     if ((pendingSetup || (isEncrypted && holdsKey)) && secrets.isKeychainUnavailable()) {
       throw keychainUnavailableError();
     }
-    if (credential && !pendingSetup && (await this.#isUsable(credential))) {
+    if (credential && !awaitsSetup && (await this.#isUsable(credential))) {
       await this.#useCredential(credential);
       return credential;
     }
@@ -72,7 +78,7 @@ export class StartupConnection {
       this.#askAtOnce(!pendingSetup);
     }
     this.#knowsLastRun = true;
-    if (pendingSetup || onboarding.forceOnboardingOnNextStartup) {
+    if ((awaitsSetup && !onboarding.hasAnswered) || onboarding.forceOnboardingOnNextStartup) {
       onboarding.onboardingPromptProfileKey = profiles.activeKey;
     }
     return null;

@@ -317,13 +317,16 @@ describe("the open flow", () => {
     expect(stage.page?.url).toBe(BOOT_PAGE);
   });
 
-  it("says in plain words that a part is missing where the boot page cannot", async () => {
+  it.each([
+    ["runtime_missing", /^A part of Pellowmarsh is missing\. .* install it again/],
+    ["disk_full", /^Your disk is full$/],
+  ] as const)("says in plain words where the boot page cannot: %s", async (code, words) => {
     stage.startGateway = async () => {
-      throw new DesktopStartupError("runtime_missing", "runtime_root_missing: nothing at /some/path");
+      throw new DesktopStartupError(code, "runtime_root_missing: nothing at /some/path");
     };
     stage.surfaces.hasBrowserTabs = true;
     await open();
-    const error = expect.stringMatching(/^A part of Pellowmarsh is missing\. .* install it again/);
+    const error = expect.stringMatching(words);
     expect(stage.connection.gatewayState).toMatchObject({ status: "error", error });
     expect(stage.page?.url).toBe(CONTROL_UI);
   });

@@ -217,11 +217,12 @@ export class OpenPass {
     if (failure instanceof GatewayReadinessTimeoutError) gateway.observeLateOwnedGatewayReadiness();
   }
 
-  /** The Control UI has no words of its own for a part that is missing, and its path tells the user nothing. */
+  /** The Control UI has no words of its own for these, and the path of a missing part tells the user nothing. */
   #inWords(failure: unknown): unknown {
     const code = startupFailureCode(failure);
-    if (code !== "runtime_missing") return failure;
     const texts = textsFor(this.#deps.locale.current);
+    if (code === "disk_full") return new DesktopStartupError(code, texts["diskFull.title"]);
+    if (code !== "runtime_missing") return failure;
     return new DesktopStartupError(code, `${texts["missing.title"]}. ${texts["missing.message"]}`);
   }
 

@@ -360,6 +360,19 @@ describe("a quit without a gateway", () => {
     await stage.untilGone();
     expect(stage.host.asked("startAgain")).toHaveLength(0);
 
+    const calledOff = new Stage();
+    calledOff.tabs = ["https://one.example"];
+    calledOff.quit.restart();
+    await calledOff.untilAsked();
+    calledOff.exit.systemSessionEnding = true;
+    await calledOff.answer("confirm");
+    await vi.waitFor(() => expect(calledOff.quit.isConfirmationPending()).toBe(false));
+    calledOff.exit.systemSessionEnding = false;
+    calledOff.host.application.quit();
+    await calledOff.answer("confirm");
+    await calledOff.untilGone();
+    expect(calledOff.host.asked("startAgain")).toHaveLength(0);
+
     const other = new Stage();
     other.quit.restart();
     await other.untilGone();

@@ -300,7 +300,8 @@ export class QuitHold {
         if (held.waitedForWriters) this.#endWriterWait();
       }
     }
-    if (!this.#isOvertaken() && exit.phase === "running") {
+    // Windows may go on after all, and then nobody has asked to quit any more.
+    if (exit.systemSessionEnding || (!this.#isOvertaken() && exit.phase === "running")) {
       this.quitConfirmed = false;
       this.quitFromSignal = false;
       this.startsAgain = false;

@@ -101,7 +101,7 @@ test.skipIf(process.getuid?.() === 0)("what cannot go keeps nothing beside it", 
   chmodSync(join(profile.userData, left, "stuck"), 0o700);
 });
 
-test("deletes everything after the application's end, and only what was approved whole", async () => {
+async function afterExit() {
   const report = await listed("delete-all-user-data");
   const fingerprint = report?.scope_fingerprint ?? "";
   const approval = JSON.stringify({ schema_version: 1, scope_fingerprint: fingerprint, items: [] });
@@ -110,6 +110,24 @@ test("deletes everything after the application's end, and only what was approved
     ...["--expected-scope-fingerprint", fingerprint, "--confirm-user-data", profile.userData],
   ];
   const apply = (input: string) => run("cleanup-apply", "delete-all-user-data", options, input);
+  return { apply, approval, fingerprint };
+}
+
+test.skipIf(process.getuid?.() === 0)("the next start learns that not everything could go", async () => {
+  const stuck = join(profile.home, "stuck");
+  mkdirSync(stuck);
+  writeFileSync(join(stuck, "file"), "");
+  chmodSync(stuck, 0o500);
+  const { apply, approval } = await afterExit();
+  expect((await apply(`${approval}\n`)).report?.outcome).toBe("partial");
+  chmodSync(stuck, 0o700);
+  expect(readdirSync(profile.userData).sort()).toEqual(["desktop-activation", "pellowmarsh"]);
+  expect(readdirSync(join(profile.userData, "desktop-activation"))).toEqual(["deleting.now"]);
+  mkdirSync(profile.control.path, { recursive: true });
+});
+
+test("deletes everything after the application's end, and only what was approved whole", async () => {
+  const { apply, approval, fingerprint } = await afterExit();
   expect((await apply(approval)).report?.stable_code).toBe("approval_incomplete");
   expect((await apply(`${approval.replace(fingerprint, "0".repeat(64))}\n`)).report?.outcome).toBe("blocked");
   expect(existsSync(profile.credential)).toBe(true);

@@ -11,7 +11,7 @@ import { record } from "../../common/http.ts";
 import { Profile } from "../profile.ts";
 import { ProfileLock } from "../profile-lock.ts";
 import { CLEANUP_MODES, type CleanupMode, type CleanupReport, listCleanup } from "./cleanup-inventory.ts";
-import { putAside, remove, removeLeftovers } from "./deletion.ts";
+import { leaveRest, putAside, remove, removeLeftovers } from "./deletion.ts";
 import { removeJournal, writeJournal } from "./journal.ts";
 import { raiseRevision } from "./revision.ts";
 
@@ -147,7 +147,9 @@ async function applyAfterExit(options: Options): Promise<CleanupReport> {
     const aside = putAside(userData);
     // Whoever starts the application at this moment gets a new folder, and needs the lock for it.
     await lock.release();
-    return { ...report, ...(remove(aside) ? COMPLETE : PARTIAL) };
+    if (remove(aside)) return { ...report, ...COMPLETE };
+    leaveRest(aside, userData);
+    return { ...report, ...PARTIAL };
   });
 }
 

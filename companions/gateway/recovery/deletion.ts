@@ -5,7 +5,15 @@
 import { randomUUID } from "node:crypto";
 import { lstatSync, readdirSync, renameSync, rmdirSync, unlinkSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { bytewiseNamesIn, bytewisePath, exists, isDirectory, rawPath } from "../../common/files.ts";
+import {
+  bytewiseNamesIn,
+  bytewisePath,
+  exists,
+  isDirectory,
+  makePrivateDirectory,
+  rawPath,
+  replaceFile,
+} from "../../common/files.ts";
 
 const ASIDE = /^\.deleted-[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}-(.+)$/;
 /** Where keys lie, seen from the user-data folder and from the profile's home. */
@@ -28,6 +36,21 @@ export function remove(path: string): boolean {
   // A program that is ending may still have written there.
   for (let tries = 0; tries < 3 && exists(path); tries++) removeTree(bytewisePath(path));
   return !exists(path);
+}
+
+/**
+ * After the application's end nobody hears the answer. So what could not go gets its old name back, with the note by which
+ * the next start knows that everything should have gone, and tells the user.
+ */
+export function leaveRest(aside: string, userData: string): void {
+  // Of a mounted disk, the empty folder stays.
+  if (namesIn(aside).length === 0) return;
+  // Somebody has begun anew there.
+  if (aside !== userData && exists(userData)) return;
+  renameSync(aside, userData);
+  const notes = join(userData, "desktop-activation");
+  makePrivateDirectory(notes);
+  replaceFile(join(notes, "deleting.now"), String(process.pid));
 }
 
 /** Never through a link, and never into a mounted folder: that one refuses to go before anybody looks whether it is empty. */

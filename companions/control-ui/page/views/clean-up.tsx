@@ -104,16 +104,22 @@ function Deletion({ about, confirm, desktop, mode, phrase, title }: DeletionProp
   const [inventory, show] = useState<Inventory | null>(null);
   const [isReviewed, review] = useState(false);
   const [typed, type] = useState("");
+  const [failure, tell] = useState("");
   const close = () => {
     show(null);
     review(false);
     type("");
+  };
+  const list = async () => {
+    tell("");
+    show(await callDesktop<Inventory>(desktop, "inspectDesktopCleanup", { mode }));
   };
   const cancel = async () => {
     await callDesktop(desktop, "discardDesktopCleanup", { previewId: inventory?.previewId });
     close();
   };
   const apply = async () => {
+    tell("");
     const request = { previewId: inventory?.previewId, acknowledged: isReviewed, confirmation: typed };
     const {
       aborted,
@@ -124,22 +130,24 @@ function Deletion({ about, confirm, desktop, mode, phrase, title }: DeletionProp
     } = await callDesktop<Answer>(desktop, "applyDesktopCleanup", request);
     if (ok) return;
     // The approval is used up. With a new listing the user can go on from here.
-    if (report) show({ previewId, report });
+    if (report && previewId) show({ previewId, report });
     else close();
     review(false);
-    if (!aborted) throw new Error(detail);
+    // The button that was pressed may have gone, and would take its own message along.
+    if (!aborted) tell(`Not everything was deleted: ${detail}`);
   };
   return (
     <Section title={title}>
       <p>{about}</p>
       {inventory === null && (
         <div class="row">
-          <Button
-            run={async () => show(await callDesktop<Inventory>(desktop, "inspectDesktopCleanup", { mode }))}
-          >
-            See what would go…
-          </Button>
+          <Button run={list}>See what would go…</Button>
         </div>
+      )}
+      {failure && (
+        <p class="error" role="alert">
+          {failure}
+        </p>
       )}
       {inventory?.previewId === null && (
         <p class="error">This can't be deleted now ({inventory.report.stable_code}).</p>

@@ -1,6 +1,6 @@
 import { statfsSync } from "node:fs";
-import type { StartupFailureCode } from "../core/boot-state.ts";
-import { startupFailureCode } from "../core/startup-error.ts";
+import type { StartupFailureCode } from "../../core/boot-state.ts";
+import { startupFailureCode } from "../../core/startup-error.ts";
 
 /** Less than that holds no profile's next change. */
 const FULL_BYTES = 256 * 1024;
