@@ -65,6 +65,9 @@ afterAll(async () => {
 
 const embedded = (address: RegExp) => DevToolsPage.find(application.port + 1, address);
 const count = async (type: string) => (await surfaces.all(type)).length;
+/** How often the picker was armed. It also tells when it is off, and that can come late. */
+const armed = async () =>
+  (await surfaces.all("annotation-picker-state")).filter(({ detail }) => detail.enabled).length;
 const last = async (type: string) => (await surfaces.all(type)).at(-1)?.detail ?? {};
 const press = async (key: string, windowsVirtualKeyCode: number, text?: string) => {
   for (const type of ["keyDown", "keyUp"]) {
@@ -110,16 +113,20 @@ async function pointAt(x: number, y: number): Promise<Readonly<Record<string, un
 }
 
 async function startPointing(): Promise<void> {
-  const before = await count("annotation-picker-state");
-  await ui.run(`document.querySelector('[aria-label^="Write about"]').click()`);
-  await eventually("the picker", async () => (await count("annotation-picker-state")) > before);
+  const before = await armed();
+  const isArmed = async () => (await armed()) > before;
+  await eventually("the picker", async () => {
+    // A page that has just come may call the first one off.
+    await ui.run(`document.querySelector('[aria-label^="Write about"][aria-pressed=false]')?.click()`);
+    return eventually("its answer", isArmed, 10_000).catch(() => false);
+  });
 }
 
 /** Saves the note, and waits for the picker that follows: until then a click would meet the page. */
 async function saveAndGoOn(): Promise<void> {
-  const before = await count("annotation-picker-state");
+  const before = await armed();
   await pressEnter();
-  await eventually("the next picker", async () => (await count("annotation-picker-state")) > before);
+  await eventually("the next picker", async () => (await armed()) > before);
 }
 
 /** The editor's place in the window, from what the host draws there. */
@@ -179,13 +186,13 @@ it("takes one note after the other on a web page, and finds their elements again
 
 it("presses nothing in a frame of another site, and lets the user pick something else", async () => {
   await startPointing();
-  const [refusals, states] = [await count("blocked-action"), await count("annotation-picker-state")];
+  const [refusals, before] = [await count("blocked-action"), await armed()];
   const isRefused = async () => (await count("blocked-action")) > refusals;
   await eventually("the refusal", async () => {
     await clickAt(350, 90);
     return eventually("its answer", isRefused, 10_000).catch(() => false);
   });
-  await eventually("the next picker", async () => (await count("annotation-picker-state")) > states);
+  await eventually("the next picker", async () => (await armed()) > before);
   const page = await embedded(new RegExp(`^${url}$`));
   expect(await page.run("document.title")).toBe("Tides");
   expect(await pointAt(60, 160)).toMatchObject({ tagName: "my-box" });
@@ -330,9 +337,13 @@ it("gives a note back when its element goes, its page crashes, or the agent clos
   void (await page()).send("Page.crash").catch(() => {});
   await isGivenBack("Higher");
   await pressEnter();
-  const before = await count("ready");
+  const before = await count("navigation-state");
   await pressButton(ui, "Try again");
-  await eventually("the page again", async () => (await count("ready")) > before);
+  // It begins with an empty document.
+  await eventually("the page again", async () => {
+    const { pageState, title } = await last("navigation-state");
+    return (await count("navigation-state")) > before && pageState === "ready" && title === "Tides";
+  });
 
   await startPointing();
   await pointAt(50, 50);
