@@ -54,8 +54,12 @@ it("imports an older installation, and asks for the key that its model service n
   await (await Surfaces.of(page)).call("createWorkbenchSurface", tab);
   const form = await DevToolsPage.find(application.port + 1, /\/form$/);
   await openView(page, "/settings/import");
-  // The import commits, and then its command fails: the data is there all the same.
-  desk.companions.setFaults([{ id: "late", at: "migrate apply after-commit", do: "exit", code: 1 }]);
+  desk.companions.setFaults([
+    // The import commits, and then its command fails: the data is there all the same.
+    { id: "late", at: "migrate apply after-commit", do: "exit", code: 1 },
+    // On a busy machine, a good gateway takes its time.
+    { id: "busy", at: "gateway GET /healthz", do: "delay", ms: 1_500 },
+  ]);
   await pressButton(page, "Have a closer look");
   await pressButton(page, "Import it");
 
@@ -107,9 +111,9 @@ it("ends an import whose program was killed half-way, and the next start one tha
   const novel = join(desk.userData, "pellowmarsh", "workspace", "novel.txt");
   expect(existsSync(novel)).toBe(true);
   const before = desk.companions.events().filter(({ event }) => event === "started");
-  const settings = JSON.stringify({ provider: "anthropic", apiKey: "sk-own" });
+  const settings = JSON.stringify({ provider: "openai", apiKey: "sk-own" });
   await (await connectedUi(first)).run(`pellowmarshDesktop.saveDesktopSettings(${settings})`);
-  const key = { name: "ANTHROPIC_API_KEY", sha256: digest("sk-own") };
+  const key = { name: "OPENAI_API_KEY", sha256: digest("sk-own") };
   expect((await desk.nextGateway(...before)).keys).toEqual([key]);
 
   // Now there is something to lose, and the desktop asks.
@@ -125,7 +129,7 @@ it("ends an import whose program was killed half-way, and the next start one tha
   await first.end("SIGKILL");
   const second = await launch();
   await second.ready();
-  await second.setUpPage();
+  const setUp = await second.setUpPage();
   expect(readFileSync(novel, "utf8")).toBe("Call me");
   expect(configText()).toContain(REFUSAL);
   const backups = join(desk.userData, "backups", "profile-import");
@@ -133,4 +137,18 @@ it("ends an import whose program was killed half-way, and the next start one tha
     join(backups, name, "pellowmarsh", "workspace", "novel.txt"),
   );
   expect(kept.filter(existsSync).map((path) => readFileSync(path, "utf8"))).toEqual(["Call me Ishmael."]);
+
+  // A key that is given later is for the imported service, and the one from before stays in a copy.
+  await pressButton(setUp, "Set up later");
+  page = await connectedUi(second);
+  await openView(page, "/settings");
+  await page.until("document.querySelector('#provider')?.value === 'anthropic'");
+  const earlier = desk.companions.events().filter(({ event }) => event === "started");
+  await page.run("document.querySelector('#apiKey').focus()");
+  await page.send("Input.insertText", { text: "sk-later" });
+  await pressButton(page, "Save");
+  const later = { name: "ANTHROPIC_API_KEY", sha256: digest("sk-later") };
+  expect((await desk.nextGateway(...earlier)).keys).toEqual([later]);
+  const copy = readdirSync(desk.userData).find((name) => name.includes("import-backup")) ?? "";
+  expect(JSON.parse(readFileSync(join(desk.userData, copy), "utf8")).provider).toBe("openai");
 });

@@ -470,7 +470,7 @@ test("a page has its picture taken also while it changes its document", async ()
 
 test("a hidden view rests, unless the application wants it awake", async () => {
   const storage = host.platform.storages.openStorage("resting");
-  await storage.serve("pellowmarsh-artifact", async () => html(""));
+  await storage.serve("pellowmarsh-artifact", async () => html("<title>Restful</title>"));
   const view = host.platform.views.createView({ ...PAGE, storage });
   const { page } = view;
   await page.load("pellowmarsh-artifact://one/");
@@ -499,7 +499,7 @@ test("a hidden view rests, unless the application wants it awake", async () => {
     return popup;
   });
   await page.runScript(`open("/popup", "_blank"); 0`);
-  await until(() => popups[0]?.page.title !== "" && popups[0]?.page.isLoading === false);
+  await until(() => popups[0]?.page.title === "Restful" && popups[0]?.page.isLoading === false);
   await until(async () => (await framesWithin(100)) > 0);
   // Also when it has come to rest since the last one.
   for (const pause of [0, 300, 300]) {

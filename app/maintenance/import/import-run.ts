@@ -192,9 +192,8 @@ export class ImportRun {
       hold[Symbol.dispose]();
       await opened;
     }
-    const { connection, probes } = this.#deps.gateway;
-    const { status, url } = connection.gatewayState;
-    return status === "ready" && (await probes.healthCheck(url)) ? "ready" : "failed";
+    // A gateway has proven itself before it counts as ready. Asked once more, a good one may just be too busy to answer.
+    return this.#deps.gateway.connection.gatewayState.status === "ready" ? "ready" : "failed";
   }
 
   #publish(phase: DesktopMigrationProgress["phase"], detail?: string): void {

@@ -64,7 +64,7 @@ export function createImport(ground: Ground, platform: Platform, profile: Profil
     clearBootError: () => boot.clearError(),
     loadBootPage: () => documents.loadBootPage(),
   });
-  /** The missing key may have been given since. The set-up keeps a copy of the one that it replaces, and nobody else does. */
+  /** The missing key may have been given since. Only one for the imported service leaves a copy of the key that it replaces. */
   const readResult = async () => {
     const result = await lastResult.readDesktopMigrationResult();
     if (!result) return null;

@@ -15,6 +15,7 @@ import type { CredentialStore } from "../credential/credential-store.ts";
 import { type DesktopCredential, serializeDesktopCredential } from "../credential/desktop-credential.ts";
 import type { EncryptedSecret, SecretStorage } from "../credential/secret-storage.ts";
 import { saveImportedKey } from "./imported-key-save.ts";
+import { credentialSinceImport, type OpenImport } from "./open-import.ts";
 import {
   changesReporting,
   isReportingShownOff,
@@ -51,9 +52,8 @@ export interface ModelAccount {
   isModelSource(): Promise<boolean>;
 }
 
-/** An import whose provider still waits for its key. Until that is settled, no saved key is used. */
 interface OpenImports {
-  readPendingMigrationProviderSetup(): Promise<{ readonly phase: "applying" | "needs-setup" } | null>;
+  readPendingMigrationProviderSetup(): Promise<OpenImport | null>;
   clearPendingMigrationProviderSetup(): Promise<void>;
 }
 
@@ -129,10 +129,11 @@ export class SettingsSave {
   }
 
   async #snapshot(credential: DesktopCredential | null): Promise<DesktopSettingsSnapshot> {
-    const { gateway, profiles } = this.#deps;
+    const { gateway, pendingSetups, profiles } = this.#deps;
     // One that is no text to the last character still says what it refuses.
     const config = await readFile(profiles.configPath, "utf8").catch(() => null);
-    return settingsSnapshot(credential, config, gateway.gatewayState);
+    const open = await pendingSetups.readPendingMigrationProviderSetup();
+    return settingsSnapshot(credentialSinceImport(credential, config, open), config, gateway.gatewayState);
   }
 
   async #saveForPage(
@@ -140,11 +141,21 @@ export class SettingsSave {
     pause: SettingsPause,
   ): Promise<DesktopCredential | null> {
     const saved = await readSavedSettings(this.#deps.profiles);
-    const isImported = saved.credential?.configAuthority === "profile";
-    if (!isImported && namesOnlyReporting(payload)) return saveReporting(this.#deps, payload, saved, pause);
-    const credential = isImported
-      ? await saveImportedKey(this.#deps, payload, saved, pause)
-      : await this.#save(payload, saved, { pause });
+    const { config, credential: own } = saved;
+    const open = await this.#deps.pendingSetups.readPendingMigrationProviderSetup();
+    const shown = credentialSinceImport(own, config, open);
+    if (own?.configAuthority !== "profile" && namesOnlyReporting(payload)) {
+      // The switch that the user has seen is the one that they turn.
+      const disableNetworkObservability = isReportingShownOff(shown, config);
+      const credential = own && { ...own, disableNetworkObservability };
+      return saveReporting(this.#deps, payload, { ...saved, credential }, pause);
+    }
+    // Whoever names a provider chooses anew, also the one from before an import.
+    const current = payload.provider?.trim() ? saved : { ...saved, credential: shown };
+    const credential =
+      current.credential?.configAuthority === "profile"
+        ? await saveImportedKey(this.#deps, payload, current, pause)
+        : await this.#save(payload, current, { pause });
     if (payload.provider?.trim() || payload.apiKey?.trim()) await this.#settleImport(credential);
     return credential;
   }

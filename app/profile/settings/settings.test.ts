@@ -18,6 +18,7 @@ import type { RecoveryProtocolResult } from "../recovery/recovery-protocol.ts";
 import { RecoveryRunner } from "../recovery/recovery-runner.ts";
 import { inspectDesktopStartupMetadata } from "../recovery/startup-preflight.ts";
 import { ImportedCredentialSave } from "./imported-credential.ts";
+import type { OpenImport } from "./open-import.ts";
 import type { SettingsGateway, SettingsPause } from "./settings-gateway.ts";
 import { SettingsSave } from "./settings-save.ts";
 import { SettingsTransaction } from "./settings-transaction.ts";
@@ -27,6 +28,8 @@ import { UnansweredSetupFile } from "./unanswered-setup.ts";
 const KEY = "sk-very-secret";
 const IMPORTED = { provider: "anthropic", model: "m", baseUrl: "", apiKeyEnv: "", apiKey: "" };
 const IMPORT = "0b0e6f3e-6f5b-4b52-9d0a-2b6f2f9d7a11";
+/** Of an installation that named no provider. */
+const OPEN_IMPORT: OpenImport = { phase: "needs-setup", provider: "", committedTransactionId: IMPORT };
 
 /** A gateway that a test starts and stops by hand, with its real return. */
 class FakeGateway implements SettingsGateway {
@@ -108,7 +111,7 @@ class Settings {
   /** The maker's account is chosen for the agent's work. */
   usesAccount = false;
   /** What an import has left open. */
-  pendingSetup: { readonly phase: "applying" | "needs-setup" } | null = null;
+  pendingSetup: OpenImport | null = null;
   readonly commands: string[] = [];
   readonly restoreMainWindowToBootPage = vi.fn();
   readonly secrets: SecretStorage;
@@ -599,7 +602,7 @@ disable_network_observability = true\nproduct_analytics_enabled = false\n[mine]\
   }) => {
     await settings.configure();
     const { save } = settings;
-    settings.pendingSetup = { phase: "needs-setup" };
+    settings.pendingSetup = OPEN_IMPORT;
     for (const request of [{ model: "m" }, { disableNetworkObservability: true }]) {
       await save.saveDesktopSettings(request);
       expect(settings.pendingSetup).not.toBeNull();
@@ -608,13 +611,50 @@ disable_network_observability = true\nproduct_analytics_enabled = false\n[mine]\
     expect(settings.pendingSetup).toBeNull();
   });
 
+  it("shows the imported service while its key is missing, and keeps a copy of the key from before", async ({
+    settings,
+  }) => {
+    await settings.configure();
+    const { profile, save, secrets } = settings;
+    const [, before] = settings.files;
+    const imported = "[llm]\nprovider = 'anthropic'\nmodel = 'mine'\n";
+    writeFileSync(profile.config, imported);
+    settings.pendingSetup = { ...OPEN_IMPORT, provider: "anthropic" };
+    const service = { provider: "anthropic", model: "mine", configManagedByProfile: true };
+    expect(await save.loadDesktopSettings()).toMatchObject({ ...service, apiKeyConfigured: false });
+    for (const request of [{ model: "m" }, { searchProvider: "duckduckgo" }]) {
+      await expect(save.saveDesktopSettings(request)).rejects.toThrow("keeps config.toml");
+    }
+    expect(settings.files).toEqual([imported, before]);
+
+    // Everybody can refuse, and change their mind.
+    for (const disableNetworkObservability of [true, false]) {
+      const shown = await save.saveDesktopSettings({ disableNetworkObservability });
+      expect(shown).toMatchObject({ ...service, disableNetworkObservability });
+      expect(settings.config).toMatchObject({
+        privacy: { disable_network_observability: disableNetworkObservability },
+      });
+    }
+
+    const [config, earlier] = settings.files;
+    expect(await save.saveDesktopSettings({ apiKey: "new" })).toMatchObject({
+      ...service,
+      apiKeyConfigured: true,
+    });
+    expect(settings.pendingSetup).toBeNull();
+    expect(settings.files[0]).toBe(config);
+    const credential = await settings.startup.prepareDesktopStartupConnection();
+    expect(credential && secrets.decryptApiKey(credential)).toBe("new");
+    expect(profile.read(`${profile.userData}/desktop-credential.import-backup.${IMPORT}.json`)).toBe(earlier);
+  });
+
   it("asks for an imported service's key until somebody answers, and hands that service no earlier key", async ({
     settings,
   }) => {
     await settings.configure({ provider: "openai", apiKey: KEY, searchProvider: "brave", searchApiKey: "s" });
     const { onboarding, secrets, startup } = settings;
     onboarding.onboardingPromptProfileKey = null;
-    settings.pendingSetup = { phase: "needs-setup" };
+    settings.pendingSetup = OPEN_IMPORT;
     settings.usesAccount = true;
     const credential = await startup.prepareDesktopStartupConnection();
     const keys = credential && [secrets.decryptApiKey(credential), secrets.decryptSearchApiKey(credential)];

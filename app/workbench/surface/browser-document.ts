@@ -19,6 +19,9 @@ import { setPhysicalVisibility } from "./surface-placement.ts";
 /** How long the engine may take to hand a file over after it has ended the navigation. */
 export const DOWNLOAD_HANDOVER_MS = 5000;
 
+/** As often as somebody presses a button that does nothing. */
+const MOST_SCRIPT_ENDS = 20;
+
 /** From then on the user wants to see that something happens. */
 const SLOW_MS = 200;
 
@@ -111,12 +114,19 @@ export function isDocumentHidden(record: NativeWorkbenchSurfaceRecord): boolean 
   return browserHistoryBegun && isElsewhere && browserPreviousDocument?.url === contents.url;
 }
 
-/** A page that hangs would never let the engine go anywhere, so its script is ended first, if the move is still `wanted`. */
+/**
+ * A page that hangs would never let the engine go anywhere, so its script is ended first, if the move is still `wanted`. What the
+ * user has pressed in the page meanwhile may begin the same script again.
+ */
 export async function endHangingScript(
   { channel }: NativeWorkbenchSurfaceRecord,
   wanted: () => boolean,
 ): Promise<void> {
-  if (!(await channel.isAwake()) && wanted()) await channel.endScript();
+  let isAwake = await channel.isAwake();
+  for (let ends = 0; !isAwake && ends < MOST_SCRIPT_ENDS && wanted(); ends += 1) {
+    await channel.endScript();
+    isAwake = await channel.isAwake({ wasEnded: true });
+  }
 }
 
 /**

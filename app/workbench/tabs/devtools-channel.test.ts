@@ -55,9 +55,12 @@ it("ends the script of a page that hangs before the page is left, whoever waits 
 it("gives a page 5 s to answer before it is left, unless it waits for an answer itself", async () => {
   const done: string[] = [];
   const { devTools } = bench.page("tab");
+  /** The user has pressed the button twice that makes the page hang. */
+  let scripts = 2;
   bench.host.answers.devTools = (method) => {
     if (method.startsWith("Runtime.")) done.push(method);
-    return method === "Runtime.evaluate" ? new Promise(() => {}) : {};
+    if (method === "Runtime.terminateExecution") scripts -= 1;
+    return method === "Runtime.evaluate" && scripts > 0 ? new Promise(() => {}) : {};
   };
   bench.host.answers.load = async (url) => {
     done.push(url);
@@ -75,9 +78,11 @@ it("gives a page 5 s to answer before it is left, unless it waits for an answer 
 
   done.length = 0;
   const third = go("third");
-  await bench.clock.advance(5_000);
+  // It has been silent since the first time.
+  for (const _ of [1, 2]) await bench.clock.advance(500);
   expect(await third).toEqual({ ok: true });
-  expect(done).toEqual(["Runtime.evaluate", "Runtime.terminateExecution", `${SITE}third`]);
+  const end = ["Runtime.evaluate", "Runtime.terminateExecution"];
+  expect(done).toEqual([...end, ...end, "Runtime.evaluate", `${SITE}third`]);
 
   done.length = 0;
   devTools.message.raise({ method: "Page.javascriptDialogOpening", parameters: {}, sessionId: null });

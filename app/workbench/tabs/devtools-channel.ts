@@ -9,6 +9,8 @@ const NATIVE_WORKBENCH_CDP_TIMEOUT_MS = 5000;
 const SCRIPT_END_MS = 1000;
 /** Busy pages may take that long; with less, healthy ones would lose their script. */
 const ANSWER_MS = 5000;
+/** A page whose script has been ended answers at once, or hangs again. */
+const AWAKENING_MS = 500;
 /** What annotation and the agent need. */
 const DOMAINS = ["Page", "Runtime", "DOM", "Overlay"];
 
@@ -23,6 +25,8 @@ export class DevToolsChannel {
   /** The last of its commands. Never fails. */
   #queue: Promise<unknown> = Promise.resolve();
   #hasDomains = false;
+  /** When the page was first asked whether it is awake, until it answers. */
+  #silentSince: number | null = null;
   #isClosing = false;
 
   constructor(record: NativeWorkbenchSurfaceRecord) {
@@ -66,18 +70,24 @@ export class DevToolsChannel {
     await inTime(manager.options.clock, SCRIPT_END_MS, ending, () => {});
   }
 
-  /** Whether the page runs a trivial script in time, or stands still for a dialog. */
-  async isAwake(): Promise<boolean> {
+  /**
+   * Whether the page runs a trivial script in time, or stands still for a dialog. That time doesn't begin anew when the user tries
+   * to leave again.
+   */
+  async isAwake({ wasEnded = false } = {}): Promise<boolean> {
     const { contents, manager } = this.#record;
+    const { clock } = manager.options;
     if (!contents.devTools.isAttached) return true;
+    const now = clock.monotonic();
+    this.#silentSince ??= now;
+    const left = wasEnded ? 0 : this.#silentSince + ANSWER_MS - now;
     // A failure is an answer too.
     const answer = contents.devTools.send("Runtime.evaluate", { expression: "0" }).catch(() => {});
-    return inTime(
-      manager.options.clock,
-      ANSWER_MS,
-      answer.then(() => true),
-      () => this.isDialogOpen,
-    );
+    const isAwake = answer.then(() => {
+      this.#silentSince = null;
+      return true;
+    });
+    return inTime(clock, Math.max(left, AWAKENING_MS), isAwake, () => this.isDialogOpen);
   }
 
   /** The surface ends. */

@@ -54,7 +54,7 @@ export function watchPage(line: HostLine, place: "window" | "view"): void {
   }
   if (window !== window.top) return;
 
-  document.addEventListener("fullscreenchange", () =>
+  addEventListener("fullscreenchange", () =>
     line.tell({ kind: "fullScreen", entered: document.fullscreenElement !== null }),
   );
   requestAnimationFrame(() => line.tell({ kind: "painted" }));

@@ -11,6 +11,7 @@ export function watchTitle(line: HostLine): void {
     const watched = { childList: true, characterData: true, subtree: true };
     if (document.head) new MutationObserver(tell).observe(document.head, watched);
   };
-  if (document.readyState === "loading") addEventListener("DOMContentLoaded", begin);
-  else begin();
+  // Also when this has begun already: the empty document of a popup leaves its window to the next one, with all listeners.
+  addEventListener("DOMContentLoaded", begin);
+  if (document.readyState !== "loading") begin();
 }
