@@ -35,5 +35,15 @@ function describe(frame) {
   );
 }
 
-Error.prepareStackTrace = (error, frames) =>
-  [String(error), ...frames.map((frame) => `    at ${describe(frame)}`)].join("\n");
+/**
+ * Nothing has gone wrong: a library looks who has called it, as the agent's browser client does at each call. Reading the map for
+ * that would hold up the whole application.
+ */
+function isLook(error, [top]) {
+  return error.message === "" && !top?.getFileName()?.startsWith("file:");
+}
+
+Error.prepareStackTrace = (error, frames) => {
+  const name = isLook(error, frames) ? String : describe;
+  return [String(error), ...frames.map((frame) => `    at ${name(frame)}`)].join("\n");
+};
