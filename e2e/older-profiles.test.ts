@@ -45,13 +45,14 @@ it("takes over the key of an older profile, and puts that off when it is not pos
   await eventually("the old key", isAdopted);
   expect((await desk.nextGateway(first)).keys).toEqual([{ name: "ANTHROPIC_API_KEY", sha256: digest }]);
   await openView(await connectedUi(application), "/settings");
+  expect(await application.end("SIGTERM")).toBe(0);
+  await eventually("an empty desk", () => desk.processes().length === 0);
   // Nobody can read it any more, neither here nor in the backups.
   const files = readdirSync(desk.userData, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
     .map(({ name, parentPath }) => join(parentPath, name));
   expect(files.filter((path) => readFileSync(path).includes(credential.encryptedApiKey))).toEqual([]);
   expect(readdirSync(join(desk.userData, "recovery-profiles"))).toEqual([]);
-  expect(await application.end("SIGTERM")).toBe(0);
 
   // It is done once. A damaged configuration is restored, and stays beside the new one, which refuses what it has refused.
   writeFileSync(config(), "[privacy]\ndisable_network_observability = True\n");
