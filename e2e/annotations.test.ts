@@ -98,15 +98,18 @@ async function clickAt(x: number, y: number): Promise<void> {
   }
 }
 
+/** The engine drops what is pressed before it has drawn the page. One click more than needed would meet whatever comes next. */
+async function clickUntil(x: number, y: number, what: string, hasCome: () => Promise<boolean>) {
+  await eventually(what, async () => {
+    await clickAt(x, y);
+    return eventually("its answer", hasCome, 10_000).catch(() => false);
+  });
+}
+
 /** The same with the picker armed, and the editor comes up with the keyboard. */
 async function pointAt(x: number, y: number): Promise<Readonly<Record<string, unknown>>> {
   const before = await count("annotation-selected");
-  const isTold = async () => (await count("annotation-selected")) > before;
-  await eventually("a selection", async () => {
-    await clickAt(x, y);
-    // The engine drops what is pressed before it has drawn the page. One more click than needed would meet the page.
-    return eventually("its answer", isTold, 10_000).catch(() => false);
-  });
+  await clickUntil(x, y, "a selection", async () => (await count("annotation-selected")) > before);
   const editor = await embedded(/^data:text\/html/);
   await editor.until("document.hasFocus() && document.activeElement.id === 'annotation-body'");
   return (await last("annotation-selected")).selection as Readonly<Record<string, unknown>>;
@@ -177,21 +180,14 @@ it("takes one note after the other on a web page, and finds their elements again
   await startPointing();
   await pointAt(50, 50);
   await giveUp();
-  await eventually("a click in the page", async () => {
-    await clickAt(50, 50);
-    return page.run("document.title === 'clicked'");
-  });
+  await clickUntil(50, 50, "a click in the page", () => page.run("document.title === 'clicked'"));
   await page.run("document.title = 'Tides'");
 });
 
 it("presses nothing in a frame of another site, and lets the user pick something else", async () => {
   await startPointing();
   const [refusals, before] = [await count("blocked-action"), await armed()];
-  const isRefused = async () => (await count("blocked-action")) > refusals;
-  await eventually("the refusal", async () => {
-    await clickAt(350, 90);
-    return eventually("its answer", isRefused, 10_000).catch(() => false);
-  });
+  await clickUntil(350, 90, "the refusal", async () => (await count("blocked-action")) > refusals);
   await eventually("the next picker", async () => (await armed()) > before);
   const page = await embedded(new RegExp(`^${url}$`));
   expect(await page.run("document.title")).toBe("Tides");
