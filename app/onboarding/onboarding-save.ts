@@ -7,8 +7,8 @@ import type { DesktopProfiles } from "../core/profile-paths.ts";
 import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
 import { PROVIDER_BY_ID } from "../profile/catalogs/provider-catalog.ts";
 import { searchProviderDefaults } from "../profile/catalogs/search-provider-catalog.ts";
+import { serviceOf } from "../profile/config-toml/model-service.ts";
 import { readTomlTable } from "../profile/config-toml/toml-scanner.ts";
-import { tomlTextOf } from "../profile/config-toml/toml-text.ts";
 import type { DesktopCredential } from "../profile/credential/desktop-credential.ts";
 import { readOptionalDesktopText } from "../profile/read-optional-text.ts";
 import type { ImportedCredentialSave } from "../profile/settings/imported-credential.ts";
@@ -155,8 +155,8 @@ export class OnboardingSave {
   /** Other settings may have been saved since the import, or a repair has emptied the file: an adoption would leave it so. */
   async #isConfigured({ provider }: PendingMigrationProviderSetup): Promise<boolean> {
     const config = await readOptionalDesktopText(this.#deps.profiles.configPath);
-    const configured = config === null ? "" : tomlTextOf(readTomlTable(config, "llm")?.provider);
-    return configured.trim().toLowerCase() === provider.trim().toLowerCase();
+    const llm = config === null ? null : readTomlTable(config, "llm");
+    return serviceOf(llm ?? {}).provider === provider.trim().toLowerCase();
   }
 
   /** Nothing may happen between these tests and the end of the flow, so there is no wait in here. */
