@@ -20,8 +20,15 @@ const MIME_EXTENSIONS: Readonly<Record<string, string>> = {
   "image/svg+xml": ".svg",
 };
 
+/** Endings of files that the system runs, or that make it run another, instead of showing them in a program. */
+const RUN_BY_SYSTEM: Partial<Record<NodeJS.Platform, string>> = {
+  win32: "exe com scr pif bat cmd msi hta js jse vbs vbe wsf wsh cpl lnk url reg jar chm",
+  darwin: "terminal command tool fileloc inetloc workflow pkg jar",
+};
+
+/** Marks of direction would show "invoice…fdp.exe" as a document. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: no file name may have them.
-const FORBIDDEN = /[/\\:*?<>|"\u0000-\u001f]+/g;
+const FORBIDDEN = /[/\\:*?<>|"\u0000-\u001f\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]+/g;
 
 /** Dots stay, also the first: something else comes before the name. */
 export function safeArtifactFileName(name: unknown, platform: NodeJS.Platform = process.platform): string {
@@ -43,4 +50,14 @@ export function artifactExtension(name: string, mime: unknown): string {
   const isComplete = Object.values(MIME_EXTENSIONS).some((ending) => name.toLowerCase().endsWith(ending));
   const key = artifactMimeKey(mime);
   return !isComplete && Object.hasOwn(MIME_EXTENSIONS, key) ? (MIME_EXTENSIONS[key] ?? "") : "";
+}
+
+export function isRunBySystem(name: string, platform: NodeJS.Platform): boolean {
+  // Windows drops them.
+  const ending =
+    name
+      .replace(/[. ]+$/, "")
+      .split(".")
+      .at(-1) ?? "";
+  return RUN_BY_SYSTEM[platform]?.split(" ").includes(ending.toLowerCase()) ?? false;
 }

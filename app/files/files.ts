@@ -27,7 +27,11 @@ export function createFiles(
 ) {
   const connection = () => ownedGatewayConnection(gateway);
   const attachments = new NativeAttachmentWindows({ clock, fetch, connection });
-  const artifacts = new ArtifactOpener({ folder: new ArtifactFolder(tmpdir()), fileManager });
+  const artifacts = new ArtifactOpener({
+    folder: new ArtifactFolder(tmpdir()),
+    fileManager,
+    platform: application.platform,
+  });
   const saves = new FileSaves();
   leaving.join({ id: "saves", leave: () => saves.dropParts() });
 

@@ -30,8 +30,12 @@ beforeEach(() => {
 });
 afterEach(() => files.end());
 
-const restart = () =>
-  new ArtifactOpener({ folder: new ArtifactFolder(files.folder), fileManager: files.host.fileManager });
+const restart = (platform: NodeJS.Platform = "linux") =>
+  new ArtifactOpener({
+    folder: new ArtifactFolder(files.folder),
+    fileManager: files.host.fileManager,
+    platform,
+  });
 
 /** Answers the path that was opened. */
 async function open(name: string, mime = "text/html", from = opener): Promise<string> {
@@ -51,6 +55,24 @@ it("opens a copy that only this user can read", async () => {
   files.host.answers.openPath = () => "No program";
   expect(await fails({ data: new Uint8Array() })).toEqual({ ok: false, message: "No program" });
 });
+
+it.each([
+  ["win32", "setup.EXE. .", "text/plain,", true],
+  ["win32", "notes.hta", "", true],
+  ["win32", "notes.hta", "text/plain", false],
+  ["darwin", "a.terminal", "", true],
+  ["darwin", "setup.exe", "", false],
+  ["linux", "setup.exe", "", false],
+] as const)(
+  "on %s, %s with the type '%s' is only shown in its folder: %s",
+  async (platform, name, mime, only) => {
+    const request = { data: new Uint8Array(1), name, mime };
+    expect(await restart(platform).openArtifactWithDefaultApp(request)).toEqual({ ok: true });
+    expect([files.host.asked("revealPath").length, files.host.asked("openPath").length]).toEqual(
+      only ? [1, 0] : [0, 1],
+    );
+  },
+);
 
 it("leaves nothing behind of what the disk had no room for", async () => {
   const folder = dirname(await open("a"));
@@ -103,6 +125,7 @@ it("gives every title a name that fits the disk, and the ending of its type", as
     ["v1.2", "text/plain", "v1.2.txt"],
     ['a/b: "c"?', "toString", "b_ _c_"],
     [undefined, "", "artifact"],
+    ["invoice\u202efdp.exe", "", "invoice_fdp.exe"],
   ];
   for (const [given, mime, expected] of names) {
     const cleaned = safeArtifactFileName(given, "linux");

@@ -6,16 +6,20 @@ import { messageOf } from "../core/message-of.ts";
 import { recordOf } from "../core/record.ts";
 import type { FileManager } from "../platform/file-manager.ts";
 import type { ArtifactFolder } from "./artifact-folder.ts";
-import { artifactExtension, safeArtifactFileName } from "./artifact-names.ts";
+import { artifactExtension, isRunBySystem, safeArtifactFileName } from "./artifact-names.ts";
 import type { OpenArtifactResult } from "./file-requests.ts";
 import { bytesOf } from "./file-saves.ts";
 
 export interface ArtifactOpenerDeps {
   readonly folder: ArtifactFolder;
-  readonly fileManager: Pick<FileManager, "openPath">;
+  readonly fileManager: Pick<FileManager, "openPath" | "revealPath">;
+  readonly platform: NodeJS.Platform;
 }
 
-/** Opens what a page shows in the program that the user has for it. */
+/**
+ * Opens what a page shows in the program that the user has for it. What the system would run is shown in its folder
+ * instead: whoever wants to run it does that there.
+ */
 export class ArtifactOpener {
   readonly #deps: ArtifactOpenerDeps;
   /** They stay for as long as this application runs: other programs may still show them. */
@@ -30,7 +34,7 @@ export class ArtifactOpener {
     if (data === undefined || data === null) return { ok: false, message: "No artifact data to open." };
     try {
       const bytes = bytesOf(data);
-      const { fileManager, folder } = this.#deps;
+      const { fileManager, folder, platform } = this.#deps;
       const directory = await folder.path();
       void folder.prune((path) => this.#openedArtifactPaths.has(path));
       const cleaned = safeArtifactFileName(name);
@@ -44,6 +48,10 @@ export class ArtifactOpener {
         // Half of it is of no use, and would keep a full disk full.
         await rm(path, { force: true }).catch(() => {});
         throw error;
+      }
+      if (isRunBySystem(fitting, platform)) {
+        fileManager.revealPath(path);
+        return { ok: true };
       }
       const failure = await fileManager.openPath(path);
       return failure ? { ok: false, message: failure } : { ok: true };
