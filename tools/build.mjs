@@ -56,11 +56,29 @@ const benches = {
   "chromium/agent-page.js": "bench/agent-page.ts",
 };
 
-const electron = {
-  "electron/main.js": { entry: "hosts/electron/main.ts", platform: "node", format: "esm", target: "node22" },
-  "electron/bridge.cjs": { entry: "hosts/electron/page/bridge.ts", platform: "browser", format: "cjs" },
-  "electron/prompt.cjs": { entry: "hosts/electron/page/prompt.ts", platform: "browser", format: "cjs" },
-  "electron/editor.cjs": { entry: "hosts/electron/page/editor.ts", platform: "browser", format: "cjs" },
+/** The released application, as it ships. */
+const application = {
+  "application/dist/main.js": {
+    entry: "hosts/electron/main.ts",
+    platform: "node",
+    format: "esm",
+    target: "node22",
+  },
+  "application/dist/bridge.cjs": {
+    entry: "hosts/electron/page/bridge.ts",
+    platform: "browser",
+    format: "cjs",
+  },
+  "application/dist/prompt.cjs": {
+    entry: "hosts/electron/page/prompt.ts",
+    platform: "browser",
+    format: "cjs",
+  },
+  "application/dist/editor.cjs": {
+    entry: "hosts/electron/page/editor.ts",
+    platform: "browser",
+    format: "cjs",
+  },
 };
 
 async function bundle(target, entry, options) {
@@ -105,14 +123,14 @@ export async function buildAll(options = {}) {
     ...Object.entries(pages).map(([target, { entry, ...more }]) =>
       bundle(target, entry, { platform: "browser", target: "chrome120", ...PREACT, ...more }),
     ),
-    ...(options.electron ? Object.entries(electron) : []).map(([target, { entry, ...more }]) =>
+    ...(options.electron ? Object.entries(application) : []).map(([target, { entry, ...more }]) =>
       bundle(target, entry, more),
     ),
   ]);
   if (options.electron) {
-    // Electron starts a folder by its manifest.
-    const manifest = { name: "pellowmarsh-desktop", type: "module", main: "main.js" };
-    await replaceFile(join(out, "electron", "package.json"), Buffer.from(JSON.stringify(manifest)));
+    const [from, to] = [join(root, "app"), join(out, "application")];
+    await copyTo(join(to, "package.json"), join(from, "package.json"));
+    await copyFolder(join(from, "assets"), join(to, "assets"));
   }
   await buildResources();
 }

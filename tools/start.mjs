@@ -123,7 +123,7 @@ const [program, ...first] = isElectron
       // The package's name stands for its program, which is fetched now when it is missing.
       (await import("electron")).default,
       ...(needsNoSandbox ? ["--no-sandbox"] : []),
-      join(root, "build", "electron"),
+      join(root, "build", "application"),
     ]
   : [
       process.execPath,

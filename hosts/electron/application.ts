@@ -8,17 +8,22 @@ import type { Schemes } from "../../app/platform/schemes.ts";
 import { refused } from "../common/asking.ts";
 import { ExitNow, exitWithEngine } from "../common/exit-now.ts";
 import { type ApplicationFacts, KnownApplication } from "../common/known-application.ts";
+import { downloadsDir } from "./downloads.ts";
 import type { ElectronPage } from "./page.ts";
 import type { Pages } from "./pages.ts";
 
 /** What an installed application knows by itself, and one started from its sources is told. */
 export interface ElectronFacts extends Partial<ApplicationFacts> {
   readonly userDataDir?: string;
+  /** Whoever has started us starts us again when we end with this status. */
+  readonly startAgainStatus?: number;
 }
 
 export class ElectronApplication extends KnownApplication implements Application {
   readonly #pages: Pages;
+  readonly #startAgainStatus: number;
   #hasToldEnd = false;
+  #startsAgain = false;
 
   constructor(pages: Pages, facts: ElectronFacts) {
     super({
@@ -28,10 +33,11 @@ export class ElectronApplication extends KnownApplication implements Application
       arch: process.arch,
       appDir: app.getAppPath(),
       resourcesDir: process.resourcesPath,
-      downloadsDir: app.getPath("downloads"),
+      downloadsDir: downloadsDir(),
       ...facts,
     });
     this.#pages = pages;
+    this.#startAgainStatus = facts.startAgainStatus || 0;
     if (facts.userDataDir) this.setUserDataDir(facts.userDataDir);
     app.on("before-quit", (event) => {
       if (refused(this.beforeQuit, {})) event.preventDefault();
@@ -100,12 +106,13 @@ export class ElectronApplication extends KnownApplication implements Application
   }
 
   startAgain(): void {
-    app.relaunch();
+    if (this.#startAgainStatus) this.#startsAgain = true;
+    else app.relaunch();
   }
 
   exitNow(status: number): never {
     this.#hasToldEnd = true;
-    app.exit(status);
+    app.exit(status || (this.#startsAgain ? this.#startAgainStatus : 0));
     // The engine returns here and ends a moment later, after it has written what pages stored. Nothing of the
     // application may run on until then, and nobody needs to hear how it stopped.
     for (const event of ["uncaughtExceptionMonitor", "uncaughtException", "unhandledRejection"]) {

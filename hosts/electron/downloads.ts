@@ -1,6 +1,17 @@
-import type { DownloadItem as EngineItem } from "electron";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { app, type DownloadItem as EngineItem } from "electron";
 import { Signal } from "../../app/core/signal.ts";
 import type { DownloadItem } from "../../app/platform/storage.ts";
+
+/** The engine fails on Windows while the user's folders lie on a share that can't be reached. */
+export function downloadsDir(): string {
+  try {
+    return app.getPath("downloads");
+  } catch {
+    return join(homedir(), "Downloads");
+  }
+}
 
 export class ElectronDownload implements DownloadItem {
   readonly url: string;

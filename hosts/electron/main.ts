@@ -4,9 +4,11 @@ import { app } from "electron";
 import { startShell } from "../../app/shell/main.ts";
 import { realProcess } from "../../app/shell/shell-process.ts";
 import { tellLaunch } from "../common/tell-launch.ts";
+import { setEngineSwitches } from "./engine-switches.ts";
 import { createElectronPlatform, type ElectronOptions } from "./host.ts";
 
 const beside = (path: string) => fileURLToPath(new URL(path, import.meta.url));
+setEngineSwitches(app.commandLine, process);
 // The bundled page scripts lie beside the bundled program.
 const pageScriptsDir = beside(".");
 const platform = createElectronPlatform({ pageScriptsDir, ...(app.isPackaged ? {} : development()) });
@@ -33,6 +35,7 @@ function development(): Partial<ElectronOptions> {
   return {
     version: take("app-version") ?? "0.0.0-dev",
     ...(userData && { userDataDir: resolve(userData) }),
-    ...(resources && { isPackaged: true, resourcesDir: resolve(resources), appDir: beside("../../app") }),
+    ...(resources && { isPackaged: true, resourcesDir: resolve(resources) }),
+    startAgainStatus: Number(process.env.PELLOWMARSH_START_AGAIN_STATUS),
   };
 }

@@ -1,6 +1,5 @@
 import { join } from "node:path";
 import {
-  app,
   type OnBeforeRequestListenerDetails,
   type SaveDialogOptions,
   type Session,
@@ -8,7 +7,7 @@ import {
 } from "electron";
 import { fitFileName } from "../../app/core/fit-file-name.ts";
 import type { RequestKind, StorageRequest, StorageRules } from "../../app/platform/storage.ts";
-import { ElectronDownload } from "./downloads.ts";
+import { downloadsDir, ElectronDownload } from "./downloads.ts";
 import { frameOf } from "./frames.ts";
 import type { ElectronPage } from "./page.ts";
 import type { ElectronStorage, PageOf } from "./storage.ts";
@@ -108,7 +107,7 @@ export function applyRules({ needs, session }: RuledStorage, rules: StorageRules
 /** Left alone, the engine proposes the server's name, also one that no file can have. */
 function dialogFor({ dialogTitle: title, fileName }: ElectronDownload): SaveDialogOptions {
   const fitting = fitFileName(fileName);
-  return { title, ...(fitting !== fileName && { defaultPath: join(app.getPath("downloads"), fitting) }) };
+  return { title, ...(fitting !== fileName && { defaultPath: join(downloadsDir(), fitting) }) };
 }
 
 /** Makes the session as it was before it had rules. */
