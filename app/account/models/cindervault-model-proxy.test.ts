@@ -232,11 +232,15 @@ test("asks the service once, whatever comes of it", async () => {
 
 test("streams, until the account loses its key or the gateway its interest", async () => {
   const ended: Promise<unknown>[] = [];
+  const thinking: ServerResponse[] = [];
   serve = (_, response) => {
     ended.push(once(response, "close"));
-    response.write("first");
+    response.flushHeaders();
+    thinking.push(response);
   };
+  // The head comes before there is a word: a gateway that waits in vain would ask again, and pay again.
   const answer = await open(CHAT, { method: "POST" });
+  thinking[0]?.write("first");
   expect(String((await once(answer, "data"))[0])).toBe("first");
   proxy.invalidate();
   await expect(text(answer)).rejects.toThrow("aborted");

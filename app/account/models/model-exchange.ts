@@ -154,6 +154,9 @@ export function relayModelRequest(exchange: ModelExchange): () => void {
     }
     answer.on("error", () => fail(502, "ACCOUNT_PROXY_UPSTREAM_INTERRUPTED"));
     answer.on("data", () => gather(response.socket));
+    // A gateway that hears nothing until the first word comes may give up, ask again and pay again.
+    gather(response.socket);
+    response.flushHeaders();
     answer.pipe(response);
   });
   return () => end(() => response.destroy());
