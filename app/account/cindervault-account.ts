@@ -16,6 +16,8 @@ export interface CindervaultAccountOptions extends ServiceRequestsDeps {
   readonly secrets: LocalAccountSecrets;
   readonly origin: string;
   readonly clock: Clock;
+  /** The last revision that pages have seen of an account. They take nothing for newer that doesn't come after it. */
+  readonly lastRevision: number;
   /** In the user's browser. */
   openExternal(address: string): Promise<void>;
   /** The page after a sign-in opens the application by a link of its own, not by asking us. */
@@ -28,8 +30,7 @@ export interface CindervaultAccountOptions extends ServiceRequestsDeps {
   onInvalidate(): void;
 }
 
-const SIGNED_OUT: DesktopAccountState = {
-  revision: 0,
+const SIGNED_OUT: Omit<DesktopAccountState, "revision"> = {
   status: "signed_out",
   profile: null,
   wallet: null,
@@ -68,7 +69,7 @@ export class CindervaultAccount {
   readonly session: AccountSession;
   readonly signIn: BrowserSignIn;
   readonly choice = new ModelChoice();
-  #state = SIGNED_OUT;
+  #state: DesktopAccountState;
 
   /** What runs once at a time, and has to end before the account is still. */
   readonly flights = {
@@ -97,6 +98,7 @@ export class CindervaultAccount {
     const { admission } = this;
     const { clock, openAppViaProtocol } = deps;
     const origin = accountOrigin(deps.origin);
+    this.#state = { ...SIGNED_OUT, revision: deps.lastRevision };
     this.deps = deps;
     this.clock = clock;
     this.record = new AccountRecord(deps.directory, deps.secrets);

@@ -9,6 +9,7 @@ import { ExitState } from "../core/exit-state.ts";
 import { accountHandlers } from "./account-operations.ts";
 import type { DesktopAccountState } from "./account-state.ts";
 import { DesktopAccounts } from "./desktop-accounts.ts";
+import { initialize } from "./session/restore.ts";
 
 let folder: string;
 beforeEach(() => {
@@ -50,8 +51,9 @@ it("has one account for each profile, and tells the windows of the active one al
 });
 
 it("makes a new account once the profile's new owner is done, also when an old one did not close", async () => {
-  const { accounts } = room();
+  const { accounts, states } = room();
   const old = accounts.desktopAccount();
+  old.account.publish({ status: "signed_in" });
   const pause = accounts.pauseForMaintenance();
   await pause.wait(new AbortController().signal);
   old.account.record.waitForWrites = async () => {
@@ -61,6 +63,10 @@ it("makes a new account once the profile's new owner is done, also when an old o
   expect(() => accounts.desktopAccount()).toThrow("ACCOUNT_CLOSING");
   pause.resume();
   const next = accounts.desktopAccount();
+  const shown = states.at(-1)?.revision ?? 0;
+  await initialize(next.account);
+  // Else a page takes what it shows of the old account for newer.
+  expect(states.at(-1)).toMatchObject({ revision: shown + 1, status: "signed_out" });
   expect([next === old, next.account.admission.isClosed, old.account.admission.isClosed]).toEqual([
     false,
     false,

@@ -42,6 +42,7 @@ export class DesktopAccounts {
   readonly entries = new Map<string, DesktopAccountEntry>();
   readonly #deps: DesktopAccountsDeps;
   readonly #pauses = new Set<AccountMaintenancePause>();
+  #lastRevision = 0;
 
   constructor(deps: DesktopAccountsDeps) {
     this.#deps = deps;
@@ -111,6 +112,7 @@ export class DesktopAccounts {
       secrets: new LocalAccountSecrets(directory, application.platform),
       origin,
       clock,
+      lastRevision: this.#lastRevision,
       sendRequest: sendServiceRequest,
       describeDevice: () => describeAccountDevice(application.platform, application.systemVersion),
       openExternal: (address) => fileManager.openLink(address),
@@ -120,6 +122,7 @@ export class DesktopAccounts {
         await activateMainWindow("cindervault-login");
       },
       onState: (state) => {
+        this.#lastRevision = Math.max(this.#lastRevision, state.revision);
         if (isActive()) sendState(state);
       },
       onInvalidate: () => proxy.invalidate(),

@@ -176,6 +176,7 @@ export class TestAccount {
       secrets,
       origin: ORIGIN,
       clock: this.clock,
+      lastRevision: 0,
       sendRequest: this.service.send,
       describeDevice: () => null,
       openExternal: async (address) => void this.opened.push(address),

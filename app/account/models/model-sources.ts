@@ -52,7 +52,7 @@ export async function selectSource(
     ...(source === "account" && { selectedAccountId: usableAccountId(account) }),
   });
   try {
-    await saveChoice(account);
+    await record.persistChoice();
   } catch (error) {
     if (isLatest() && session.epoch === epoch) {
       record.chooseSource({ source: before, selectedAccountId });
@@ -98,11 +98,6 @@ function usableAccountId({ hasModels, record }: CindervaultAccount): string {
   return tokens.accountId;
 }
 
-/** A choice of one's own models counts also while the record cannot be read, until the next start. */
-async function saveChoice({ record }: CindervaultAccount): Promise<void> {
-  if (!record.isUnread) await record.persist();
-}
-
 /** Chooses for pictures or for videos. Choices are made one after another, each with its save. */
 export async function selectMediaSource(
   account: CindervaultAccount,
@@ -119,7 +114,7 @@ export async function selectMediaSource(
     const accountId = source === "account" ? usableAccountId(account) : mediaAccountIds[kind];
     record.chooseMediaSource(kind, source, accountId);
     try {
-      await saveChoice(account);
+      await record.persistChoice();
     } catch (error) {
       record.chooseMediaSource(kind, mediaSources[kind], mediaAccountIds[kind]);
       throw error;

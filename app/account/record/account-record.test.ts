@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
+import { close } from "../maintenance-pause.ts";
 import { initialize } from "../session/restore.ts";
 import { logout } from "../session/session-end.ts";
 import { TestAccount } from "../testing.ts";
@@ -54,4 +55,17 @@ it("ends a session whose tokens ran out earlier than the clock said", async () =
   await test.account.flights.revocations.settled();
   expect(test.service.asked.slice(-3)).toEqual(["DELETE session", "POST /api/oauth/token", "DELETE session"]);
   expect(test.saved.pending).toEqual([]);
+});
+
+it("ends a session whose tokens have run out also while the disk is full", async () => {
+  await initialize(test.account);
+  await test.signIn();
+  const { account, clock, service } = test;
+  clock.shiftWall((account.record.saved.tokens?.expiresAt ?? 0) - clock.wall());
+  test.isDiskFull = true;
+  await expect(logout(account)).rejects.toThrow("ENOSPC");
+  await account.flights.revocations.settled();
+  expect(service.asked.slice(-2)).toEqual(["POST /api/oauth/token", "DELETE session"]);
+  expect(account.state.pendingRevocation).toBe(false);
+  await close(account);
 });

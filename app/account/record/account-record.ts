@@ -5,7 +5,7 @@ import { atomicWriteFile } from "../../core/atomic-write-file.ts";
 import { createPrivateFile } from "../../core/create-private-file.ts";
 import { pathIsFile } from "../../profile/recovery/path-checks.ts";
 import { AccountError, codeOf } from "../account-error.ts";
-import type { MediaKind, MediaSource } from "../account-state.ts";
+import type { AccountSource, MediaKind, MediaSource } from "../account-state.ts";
 import {
   LOCAL_ACCOUNT_FILE,
   type LocalAccountSecrets,
@@ -16,13 +16,17 @@ import {
   type AccountManagedKey,
   type AccountTokens,
   emptySavedAccount,
-  newSavedAccount,
   parseSavedAccount,
   type SavedAccount,
 } from "./saved-account.ts";
 
 /** Says that the stored session was given up, whatever the record says: it is written first. */
 const LOGOUT_MARKER = "logged-out";
+/**
+ * Says that the account's models were chosen, also when the record can't be read any more. Only who has chosen the account
+ * gets it back after a new sign-in: nobody else wants to pay for it.
+ */
+const CHOSEN_MARKER = "account-chosen";
 const INSTALLATION_FILE = "installation-id";
 /** The record in an earlier format. It is only looked for, never read. */
 const LEGACY_ACCOUNT_FILE = "account.enc";
@@ -35,7 +39,7 @@ export class AccountRecord {
   /** Where everything about this account is kept. */
   readonly #directory: string;
   readonly #secrets: LocalAccountSecrets;
-  #saved = newSavedAccount();
+  #saved = emptySavedAccount();
   #isUnread = false;
   /** The last write that was asked for; it never fails. */
   #writes: Promise<void> = Promise.resolve();
@@ -132,12 +136,28 @@ export class AccountRecord {
   async persist(isSignInCurrent = () => false): Promise<void> {
     if (this.#isUnread) throw new AccountError("ACCOUNT_STORAGE_UNAVAILABLE");
     this.#secrets.assertAvailable();
+    const { source } = this.#saved;
     const envelope = this.#secrets.encrypt(JSON.stringify(this.#saved));
     await this.queueWrite(async () => {
       await this.#openDirectory();
       await atomicWriteFile(join(this.#directory, LOCAL_ACCOUNT_FILE), envelope, 0o600);
       if (isSignInCurrent()) await rm(join(this.#directory, LOGOUT_MARKER), { force: true });
+      await this.#markSource(source);
     });
+  }
+
+  /** Saves whose models were chosen. While the record can't be read, that is all that a later start gets to know. */
+  async persistChoice(): Promise<void> {
+    if (!this.#isUnread) return this.persist();
+    const { source } = this.#saved;
+    await this.queueWrite(() => this.#markSource(source));
+  }
+
+  /** Never fails: it only matters once the record is lost, too. */
+  async #markSource(source: AccountSource): Promise<void> {
+    const marker = join(this.#directory, CHOSEN_MARKER);
+    const done = source === "account" ? writeFile(marker, "", { mode: 0o600 }) : rm(marker, { force: true });
+    await done.catch(() => {});
   }
 
   /** From here on no restart brings the session back. When it fails, `persistOwed` saves the record instead. */
@@ -197,7 +217,8 @@ export class AccountRecord {
       return await this.#read();
     } catch (error) {
       this.#isUnread = true;
-      this.#saved = emptySavedAccount();
+      const isAccountChosen = await exists(join(this.#directory, CHOSEN_MARKER)).catch(() => false);
+      this.#saved = emptySavedAccount(isAccountChosen ? "account" : "manual");
       throw new AccountError(readFailureCode(error));
     }
   }
@@ -222,9 +243,12 @@ export class AccountRecord {
     return "record";
   }
 
-  /** Sets a record aside that cannot be read, and begins a new one. Only for who has agreed to it. */
+  /**
+   * Sets a record aside that cannot be read, and begins a new one, with what was chosen since. Only for who has agreed to it.
+   */
   reset(): void {
-    const saved = { ...emptySavedAccount(), recoveryPending: true };
+    const { mediaSources, source } = this.#saved;
+    const saved = { ...emptySavedAccount(source), mediaSources, recoveryPending: true };
     try {
       this.#secrets.assertAvailable();
       this.#secrets.recover(JSON.stringify(saved));

@@ -1,5 +1,7 @@
 import {
+  chmodSync,
   existsSync,
+  fchmodSync,
   linkSync,
   mkdirSync,
   mkdtempSync,
@@ -19,7 +21,7 @@ import { LocalAccountSecrets } from "./local-account-secrets.ts";
 
 vi.mock("node:fs", async (original) => {
   const fs = await original<typeof import("node:fs")>();
-  return { ...fs, renameSync: vi.fn(fs.renameSync) };
+  return { ...fs, fchmodSync: vi.fn(fs.fchmodSync), renameSync: vi.fn(fs.renameSync) };
 });
 const { renameSync: rename } = await vi.importActual<typeof import("node:fs")>("node:fs");
 
@@ -74,7 +76,6 @@ it("uses no key that another user could have placed or read, and makes none for 
       () => writeFileSync(key(), bytes.subarray(1), { mode: 0o600 }),
       { code: "ACCOUNT_LOCAL_KEY_INVALID" },
     ],
-    ["readable by a group", () => writeFileSync(key(), bytes, { mode: 0o640 }), unsafe],
     ["a folder", () => mkdirSync(key()), unsafe],
     [
       "a link",
@@ -107,10 +108,28 @@ it("uses no key that another user could have placed or read, and makes none for 
     expect(() => secrets.encrypt("x"), name).toThrow(expected);
     expect(readdirSync(directory), name).toEqual(before);
   }
-  rmSync(directory, { recursive: true });
-  mkdirSync(directory, { mode: 0o755 });
-  expect(() => secrets.encrypt("x")).toThrow("Account storage directory must be private to the current user");
-  expect(new LocalAccountSecrets(directory, "win32").encrypt("x")).toMatch(/^local-v1:/);
+});
+
+it("takes the rights of others away that a copy brought along, but trusts nothing of somebody else's", () => {
+  const envelope = secrets.encrypt("x");
+  const modes = () => [directory, key()].map((path) => statSync(path).mode & 0o777);
+  const loosen = () => {
+    chmodSync(directory, 0o755);
+    chmodSync(key(), 0o644);
+  };
+  loosen();
+  expect([secrets.decrypt(envelope), ...modes()]).toEqual(["x", 0o700, 0o600]);
+
+  loosen();
+  const foreign = "Account storage directory must be private to the current user";
+  const owner = vi.spyOn(process, "getuid").mockReturnValue(statSync(directory).uid + 1);
+  expect(() => secrets.decrypt(envelope)).toThrow(foreign);
+  owner.mockRestore();
+  // A file system that knows no rights.
+  vi.mocked(fchmodSync).mockImplementationOnce(() => {});
+  expect(() => secrets.decrypt(envelope)).toThrow(foreign);
+  expect(modes()).toEqual([0o755, 0o644]);
+  expect(new LocalAccountSecrets(directory, "win32").decrypt(envelope)).toBe("x");
 });
 
 it("leaves no empty file behind when the disk is full", () => {

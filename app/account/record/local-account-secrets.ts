@@ -2,7 +2,7 @@ import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from "node:
 import { mkdirSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { createPrivateFile } from "../../core/create-private-file.ts";
-import { hasCode, isPrivate, readPrivateFile, statusOf } from "./private-files.ts";
+import { hasCode, makeFolderPrivate, readPrivateFile, statusOf } from "./private-files.ts";
 
 /** The encrypted record. */
 export const LOCAL_ACCOUNT_FILE = "account.local.enc";
@@ -79,8 +79,7 @@ export class LocalAccountSecrets {
   /** Makes the folder when there is none. Fails when it is not the user's alone. */
   assertAvailable(): void {
     mkdirSync(this.#directory, { recursive: true, mode: 0o700 });
-    const stats = statusOf(this.#directory);
-    if (!stats?.isDirectory() || !isPrivate(stats, this.#platform)) {
+    if (!makeFolderPrivate(this.#directory, this.#platform)) {
       throw new Error("Account storage directory must be private to the current user");
     }
   }

@@ -1,14 +1,52 @@
 /** Files that belong to nobody but the user. Whatever another user could have placed or read is refused. */
-import { closeSync, constants, fstatSync, lstatSync, openSync, readFileSync, type Stats } from "node:fs";
+import {
+  closeSync,
+  constants,
+  fchmodSync,
+  fstatSync,
+  lstatSync,
+  openSync,
+  readFileSync,
+  type Stats,
+} from "node:fs";
 
 export function hasCode(error: unknown, code: string): boolean {
   return error instanceof Error && "code" in error && error.code === code;
 }
 
-/** Whether only the user can get at it. Windows has no such owners and rights: a folder in the user's home is private. */
-export function isPrivate(stats: Stats, platform: NodeJS.Platform): boolean {
+/**
+ * Whether only the user can get at an open file or folder. What came back from an archive, a stick or a cloud folder may have
+ * lost its rights: those of others are taken away. Windows has no such owners and rights: a folder in the user's home is private.
+ */
+function makePrivate(file: number, platform: NodeJS.Platform): boolean {
+  const stats = fstatSync(file);
   if (stats.isFile() && stats.nlink !== 1) return false;
-  return platform === "win32" || (stats.uid === process.getuid?.() && (stats.mode & 0o077) === 0);
+  if (platform === "win32") return true;
+  if (stats.uid !== process.getuid?.()) return false;
+  if (isClosed(stats)) return true;
+  try {
+    fchmodSync(file, stats.isDirectory() ? 0o700 : 0o600);
+  } catch {
+    // Not every file system knows rights.
+  }
+  return isClosed(fstatSync(file));
+}
+
+function isClosed({ mode }: Stats): boolean {
+  return (mode & 0o077) === 0;
+}
+
+/** The same for a folder. A link to one is none. */
+export function makeFolderPrivate(path: string, platform: NodeJS.Platform): boolean {
+  if (!statusOf(path)?.isDirectory()) return false;
+  // Windows opens no folders.
+  if (platform === "win32") return true;
+  const folder = openSync(path, constants.O_RDONLY | constants.O_DIRECTORY | constants.O_NOFOLLOW);
+  try {
+    return makePrivate(folder, platform);
+  } finally {
+    closeSync(folder);
+  }
 }
 
 /** Its own status, not that of what a link names; null when nothing is there. */
@@ -40,8 +78,7 @@ export function readPrivateFile(
     throw hasCode(error, "ELOOP") ? refusal() : error;
   }
   try {
-    const stats = fstatSync(file);
-    if (!stats.isFile() || !isPrivate(stats, platform)) throw refusal();
+    if (!fstatSync(file).isFile() || !makePrivate(file, platform)) throw refusal();
     return readFileSync(file);
   } finally {
     closeSync(file);

@@ -43,8 +43,8 @@ export interface SavedAccount {
   readonly recoveryPending?: boolean;
 }
 
-/** What an account begins with. */
-export function newSavedAccount(source: AccountSource = "manual"): SavedAccount {
+/** What an account begins with, and what stands for a record that cannot be read. */
+export function emptySavedAccount(source: AccountSource = "manual"): SavedAccount {
   return {
     version: 1,
     tokens: null,
@@ -56,14 +56,6 @@ export function newSavedAccount(source: AccountSource = "manual"): SavedAccount 
     videoJobs: {},
     pending: [],
   };
-}
-
-/**
- * Stands for a record that cannot be read. The agent's configuration may rely on the account, so that stays the source: a
- * new sign-in brings it back to work.
- */
-export function emptySavedAccount(): SavedAccount {
-  return newSavedAccount("account");
 }
 
 const MEDIA_KINDS = ["image", "video"] as const;
@@ -88,7 +80,7 @@ export function parseSavedAccount(text: string): SavedAccount {
   const invalid = () => new AccountError("ACCOUNT_STORAGE_INVALID");
   if (record?.version !== 1 || !isAccountSource(record.source) || !Array.isArray(record.pending))
     throw invalid();
-  const empty = newSavedAccount();
+  const empty = emptySavedAccount();
   const saved = {
     ...record,
     tokens: record.tokens ?? null,

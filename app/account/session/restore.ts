@@ -14,6 +14,8 @@ async function restore(account: CindervaultAccount): Promise<void> {
   const { record, session } = account;
   try {
     const found = await record.read();
+    // Pages may still show the account that was here before its files were deleted.
+    if (found === "nothing" && account.state.revision > 0) account.publish();
     if (found === "record") account.publish({ status: record.saved.tokens ? "verifying" : "signed_out" });
     if (found === "earlier-format") {
       account.publish({ status: "reauth_required", errorCode: "ACCOUNT_LOGIN_REQUIRED" });

@@ -29,7 +29,8 @@ async function renew({ record, service }: CindervaultAccount, tokens: AccountTok
   const fresh = await service.exchange({ grant_type: "refresh_token", refresh_token: tokens.refreshToken });
   if (!isSameSession(fresh, tokens)) throw new AccountError("ACCOUNT_IDENTITY_MISMATCH");
   record.renewPending(tokens, fresh);
-  await record.persist();
+  // The old tokens are spent: should the new ones not outlive this run, only now can anybody end the session.
+  await record.persistPending().catch(() => {});
 }
 
 /** The session of a sign-in that came too late, or could not be saved. */

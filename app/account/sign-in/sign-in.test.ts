@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
 import { settle } from "../../../hosts/memory/fake-clock.ts";
+import type { CindervaultAccount } from "../cindervault-account.ts";
 import { close } from "../maintenance-pause.ts";
 import { selectMediaSource, selectSource } from "../models/model-sources.ts";
 import { initialize } from "../session/restore.ts";
@@ -149,7 +150,7 @@ it("never replaces a record that it could not read, unless the user agrees", asy
   await initialize(account);
   rmSync(record, { recursive: true });
   renameSync(moved, record);
-  expect(account.state).toMatchObject({ status: "storage_unavailable", source: "account" });
+  expect(account.state).toMatchObject({ status: "storage_unavailable", source: "manual" });
 
   expect((await selectSource(account, "manual")).source).toBe("manual");
   expect((await selectMediaSource(account, "image", "manual")).mediaSources.image).toBe("manual");
@@ -184,4 +185,31 @@ it("asks before it sets a lost sign-in aside, and then binds the new one to the 
   expect(account.state).toMatchObject({ status: "signed_in", selectedAccountId: "account-ada" });
   expect(test.saved).toMatchObject({ recoveryPending: false, source: "account" });
   await settle();
+});
+
+it("lets an account pay after a lost sign-in only when the user had chosen it, and still does", async () => {
+  const lose = async () => {
+    rmSync(join(test.directory, "account.local.key"), { force: true });
+    const account = test.restart();
+    await initialize(account);
+    return account;
+  };
+  const signInAnew = async (account: CindervaultAccount) => {
+    await requestAccountLogin(account, async () => true);
+    await test.answer();
+    await account.flights.completion.settled();
+    expect(account.state).toMatchObject({ status: "signed_in", source: "manual" });
+    expect(account.state.primaryActivation).not.toBeNull();
+  };
+  await test.signIn();
+  await signInAnew(await lose());
+
+  await selectSource(test.account, "account");
+  const account = await lose();
+  expect(account.state.source).toBe("account");
+  await selectSource(account, "manual");
+  await signInAnew(account);
+  await selectSource(account, "account");
+  await selectSource(await lose(), "manual");
+  expect((await lose()).state.source).toBe("manual");
 });
