@@ -107,6 +107,19 @@ it("hides on Windows and tells once that it goes on; the tray brings it back", a
   expect(() => chooseEntry(host.trays.allTrays[0]?.menu ?? [], "Quit Pellowmarsh")).toThrow("is off");
 });
 
+it("comes back where the user can see it, when its display is gone", async () => {
+  const { host, openMain, windows } = desktop("win32");
+  const window = await openMain();
+  const bounds = { x: 2000, y: 300, width: 1200, height: 800 };
+  window.bounds = bounds;
+  host.theme.workArea = { x: 1920, y: 0, width: 1920, height: 1040 };
+  windows.focusMainWindow();
+  expect(window.bounds).toEqual(bounds);
+  host.theme.workArea = { x: 0, y: 0, width: 1920, height: 1040 };
+  windows.focusMainWindow();
+  expect(window.bounds).toEqual({ ...bounds, x: 720, y: 240 });
+});
+
 it("quits on Linux, and on Windows when there is no tray", async () => {
   for (const platform of ["linux", "win32"] as const) {
     const { host, tray, openMain } = desktop(platform);
@@ -158,7 +171,7 @@ it("shows the onboarding window instead of closing, and does not reload behind i
 });
 
 it("answers a second launch only when a window really came up", async () => {
-  const { host, activation, exit, log, windows, openMain } = desktop("linux");
+  const { host, activation, exit, log, windows, open, openMain } = desktop("linux");
   const clock = { wall: () => Date.now(), monotonic: () => 0, after: () => () => {} };
   const written: boolean[] = [];
   const receipts = new ActivationReceipts(clock);
@@ -193,9 +206,15 @@ it("answers a second launch only when a window really came up", async () => {
   expect([written, window.isMinimized]).toEqual([[], false]);
   await again();
   expect(written).toEqual([true]);
+  // A question over the window takes the focus; the user sees it all the same.
+  const question = open();
+  question.focus();
+  window.focus = () => question.focus();
+  await again();
+  expect([written, question.isFocused]).toEqual([[true, true], true]);
   exit.phase = "draining";
   await again();
-  expect(written).toEqual([true]);
+  expect(written).toHaveLength(2);
 });
 
 it("sends an event to the pages that it is for, and to no other", async () => {

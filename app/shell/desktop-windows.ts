@@ -1,6 +1,7 @@
 import { type BridgeNews, events } from "../bridge/operations.ts";
 import type { Audience } from "../bridge/row.ts";
-import type { Plain } from "../platform/events.ts";
+import { placeOverParent } from "../core/place-over-parent.ts";
+import type { Bounds, Plain } from "../platform/events.ts";
 import type { Theme } from "../platform/theme.ts";
 import type { AppWindow, Windows } from "../platform/windows.ts";
 
@@ -33,12 +34,12 @@ export class DesktopWindows {
   }
 
   focusOnboardingWindow(): boolean {
-    return bringUp(this.currentOnboardingWindow());
+    return this.#bringUp(this.currentOnboardingWindow());
   }
 
   /** The onboarding window comes first while it is open. Answers whether there was a window. */
   focusMainWindow(): boolean {
-    return this.focusOnboardingWindow() || bringUp(this.currentMainWindow());
+    return this.focusOnboardingWindow() || this.#bringUp(this.currentMainWindow());
   }
 
   /** Sends to the pages that the event is for, whatever they show. Answers whether there was a window. */
@@ -60,13 +61,36 @@ export class DesktopWindows {
     }
   }
 
+  /** Whether the user sees the application, and has its window or a question over it in front of them. */
+  hasComeUp(): boolean {
+    const window = this.currentOnboardingWindow() ?? this.currentMainWindow();
+    return isOnScreen(window) && this.#deps.windows.allWindows.some(({ isFocused }) => isFocused);
+  }
+
   /** Whether the user has one of the windows in front of them. */
   desktopReliabilityIsForeground(): boolean {
-    return [this.currentMainWindow(), this.currentOnboardingWindow()].some(isInFront);
+    return [this.currentMainWindow(), this.currentOnboardingWindow()].some(
+      (window) => isOnScreen(window) && window?.isFocused === true,
+    );
   }
 
   desktopWindowBackgroundColor(): string {
     return this.#deps.theme.isDark ? DESKTOP_DARK_BACKGROUND_COLOR : DESKTOP_LIGHT_BACKGROUND_COLOR;
+  }
+
+  #bringUp(window: AppWindow | null): boolean {
+    if (!window) return false;
+    if (window.isMinimized) window.restore();
+    const { bounds } = window;
+    const workArea = this.#deps.theme.workAreaFor(bounds);
+    // The display that it was on may be gone.
+    if (!overlap(bounds, workArea)) {
+      const { width, height } = bounds;
+      window.bounds = placeOverParent(bounds, { width, height }, workArea);
+    }
+    window.show();
+    window.focus();
+    return true;
   }
 }
 
@@ -74,14 +98,12 @@ function alive(window: AppWindow | null): AppWindow | null {
   return window && !window.isDestroyed ? window : null;
 }
 
-function bringUp(window: AppWindow | null): boolean {
-  if (!window) return false;
-  if (window.isMinimized) window.restore();
-  window.show();
-  window.focus();
-  return true;
+function isOnScreen(window: AppWindow | null): boolean {
+  return window?.isVisible === true && !window.isMinimized;
 }
 
-export function isInFront(window: AppWindow | null): boolean {
-  return window?.isVisible === true && !window.isMinimized && window.isFocused;
+function overlap(one: Bounds, other: Bounds): boolean {
+  const along = (start: number, length: number, otherStart: number, otherLength: number) =>
+    start < otherStart + otherLength && otherStart < start + length;
+  return along(one.x, one.width, other.x, other.width) && along(one.y, one.height, other.y, other.height);
 }

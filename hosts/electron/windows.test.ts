@@ -20,6 +20,7 @@ vi.mock("electron", async () => {
     }
     isDestroyed = () => false;
     getBounds = () => this.options;
+    isVisible = () => true;
   }
   const getDisplayMatching = ({ x }: Bounds) => (x < SECOND.workArea.x ? LAPTOP : SECOND);
   return { BrowserWindow, screen: { getPrimaryDisplay: () => LAPTOP, getDisplayMatching } };
@@ -84,6 +85,16 @@ test("a window opens whole on its parent's display, and never wants more room th
   parent.native.getBounds = () => ({ x: 2300, y: 500, width: 1000, height: 600 });
   const child = windows.createWindow({ ...setUp, parent });
   expect(child.native).toMatchObject({
-    options: { x: 1840, y: 105, width: 1040, height: 820, minWidth: 900, minHeight: 720 },
+    options: {
+      x: 1840,
+      y: 105,
+      width: 1040,
+      height: 820,
+      minWidth: 900,
+      minHeight: 720,
+      parent: parent.native,
+    },
   });
+  parent.native.isVisible = () => false;
+  expect(windows.createWindow({ ...setUp, parent }).native).not.toHaveProperty("options.parent");
 });

@@ -228,7 +228,8 @@ function look(options: WindowOptions): BrowserWindowConstructorOptions {
     ...(options.title && { title: options.title }),
     ...(options.icon && { icon: options.icon }),
     ...(options.background && { backgroundColor: options.background }),
-    ...(parent && { parent, modal: options.modal }),
+    // macOS would show it as a sheet of its parent: nobody could answer it while that one is hidden.
+    ...(parent?.isVisible() && { parent, modal: options.modal }),
     ...(options.fixedSize && {
       resizable: false,
       minimizable: false,

@@ -3,7 +3,7 @@ import type { DesktopLog } from "../../core/desktop-log.ts";
 import type { ExitState } from "../../core/exit-state.ts";
 import type { Application } from "../../platform/application.ts";
 import type { Instance } from "../../platform/instance.ts";
-import { type DesktopWindows, isInFront } from "../desktop-windows.ts";
+import type { DesktopWindows } from "../desktop-windows.ts";
 import type { ActivationReceipts } from "./activation-receipts.ts";
 import type { DeepLinks } from "./deep-links.ts";
 
@@ -28,7 +28,7 @@ export function answerSecondLaunches(deps: SecondLaunchDeps): void {
     if (hadDeepLink) return;
     deps.revealDesktopApp();
     if (exit.phase !== "running" || exit.isQuitting || departure.read()) return;
-    if (isInFront(windows.currentOnboardingWindow() ?? windows.currentMainWindow())) {
+    if (windows.hasComeUp()) {
       receipts.acknowledgeDesktopActivation(application.userDataDir, data);
     }
   });
