@@ -18,7 +18,6 @@ import type { BrowserElementAnchor } from "./surface/browser-anchors.ts";
 import type { BrowserNavigationOwner } from "./surface/browser-load.ts";
 import { DocumentReports } from "./surface/document-reports.ts";
 import type { PreviewMode } from "./surface/surface-addresses.ts";
-import type { BrowserNavigationError } from "./surface/surface-events.ts";
 import type { SurfaceRect } from "./surface/surface-geometry.ts";
 import type { WorkbenchResourceReservation } from "./surface/workbench-resource-budget.ts";
 import { DevToolsChannel } from "./tabs/devtools-channel.ts";
@@ -48,12 +47,22 @@ export interface SurfaceIdentity {
   readonly resourceReservation: WorkbenchResourceReservation;
 }
 
+/** Why a tab holds no document. `toldFailure` makes of it what others are told. */
+export interface FailedNavigation {
+  /** Whole, as somebody may try it again. */
+  readonly address: string;
+  /** "ERR_…", as the engine names it, or one of our own. */
+  readonly code: string;
+  readonly errorCode?: number;
+  readonly message: string;
+}
+
 /** The document that a tab held before its current navigation. */
 export interface BrowserDocumentSnapshot {
   readonly url: string;
   readonly ready: boolean;
   readonly stopped: boolean;
-  readonly error: BrowserNavigationError | undefined;
+  readonly error: FailedNavigation | undefined;
 }
 
 /** A response of the main frame that is no document but a file to save. */
@@ -140,7 +149,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   /** The load of ours that is under way, and how it ends. */
   browserNavigationOwner?: BrowserNavigationOwner;
   browserNavigationPromise?: Promise<void>;
-  browserNavigationError?: BrowserNavigationError;
+  browserNavigationError?: FailedNavigation;
   browserPreviousDocument?: BrowserDocumentSnapshot;
   browserDownloadNavigation?: BrowserDownloadNavigation;
   /** The file that came in place of the tab's only document. */

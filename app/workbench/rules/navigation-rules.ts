@@ -1,10 +1,9 @@
-import { normalizeBrowserNavigationUrl } from "../../browser/browser-action-contract.ts";
-import { httpUrl } from "../../core/http-url.ts";
+import { isOnTheWeb, toldAddress } from "../../core/http-url.ts";
 import type { NavigationRequest } from "../../platform/pages.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import { isDocumentHidden, isLeavingDocument } from "../surface/browser-document.ts";
-import { pageStateOf } from "../surface/browser-targets.ts";
-import { externalProtocolUrl, withoutCredentials } from "../surface/surface-addresses.ts";
+import { addressOf, pageStateOf, toldFailure } from "../surface/browser-targets.ts";
+import { externalProtocolUrl } from "../surface/surface-addresses.ts";
 import type { NativeWorkbenchNavigationState } from "../surface/surface-events.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { reportPrivilegedGatewayBlock, v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
@@ -38,7 +37,7 @@ export function judgeNavigation(
     }
     manager.emit(record, "blocked-action", {
       action: isRedirect ? "redirect" : "navigation",
-      targetUrl: withoutCredentials(url),
+      targetUrl: toldAddress(url),
       reason: "scheme-or-offline-policy",
     });
     return;
@@ -60,7 +59,8 @@ export function emitNavigationState(
 ): void {
   const { contents, crashed, disposed, version } = record;
   if (version === 1 || disposed || crashed || contents.isDestroyed) return;
-  if (httpUrl(record.browserNavigationError?.url ?? contents.url)) announceTab(manager, record);
+  const shown = record.browserNavigationError?.address ?? contents.topFrame?.url ?? "";
+  if (isOnTheWeb(shown)) announceTab(manager, record);
   manager.emit(record, "navigation-state", navigationStateOf(manager, record));
 }
 
@@ -79,14 +79,13 @@ export function showInControlUi(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
 ): void {
-  const { browserNavigationError: navigationError, contents, scopeId: sessionKey, targetRef } = record;
+  const { browserNavigationError: error, contents, scopeId: sessionKey, targetRef } = record;
   const detail = {
-    // The engine may still be making the page that a script writes into.
-    url: navigationError?.url ?? (contents.url || record.documentUrl),
+    url: toldAddress(error?.address ?? addressOf(record)),
     title: contents.title,
     sessionKey,
     targetRef,
-    ...(navigationError && { navigationError }),
+    ...(error && { navigationError: toldFailure(error) }),
   };
   manager.emit(record, "browser-opened", detail);
 }
@@ -98,15 +97,13 @@ function navigationStateOf(
   const { browserDownloadedDocument: file, browserNavigationError: error, contents } = record;
   // What the user has asked for stands in the address bar while it loads.
   const asked = isLeavingDocument(record) ? record.browserNavigationOwner?.url : undefined;
-  // The engine's own page in place of one that failed has an address that says nothing.
-  const shown = normalizeBrowserNavigationUrl(contents.url);
   return {
     targetRef: record.targetRef,
     sessionKey: record.scopeId,
-    url: error?.url || file?.url || asked || shown || record.documentUrl,
+    url: toldAddress(error?.address || file?.url || asked || addressOf(record)),
     title: file ? `Download: ${file.name}` : contents.title,
     loading: !error && !file && (contents.isLoading || record.browserNavigationOwner?.isHeldBack === true),
-    navigationError: error ?? null,
+    navigationError: error ? toldFailure(error) : null,
     pageState: pageStateOf(manager, record),
     canGoBack: contents.canGoBack || isDocumentHidden(record),
     canGoForward: contents.canGoForward,

@@ -1,13 +1,10 @@
 import { randomUUID } from "node:crypto";
+import { toldAddress } from "../../core/http-url.ts";
 import type { DownloadItem } from "../../platform/storage.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import { restoreBrowserDocumentAfterDownload, showDownloadedDocument } from "../surface/browser-document.ts";
 import type { BrowserNavigationOwner } from "../surface/browser-load.ts";
-import {
-  nativeWorkbenchDownloadAllowed,
-  withoutCredentials,
-  withoutFragment,
-} from "../surface/surface-addresses.ts";
+import { nativeWorkbenchDownloadAllowed, withoutFragment } from "../surface/surface-addresses.ts";
 import type { BrowserDownloadNavigation, NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
 import { managedDownloadOwner } from "./managed-download.ts";
@@ -42,7 +39,7 @@ export function startDownload(
     item.refuse();
     manager.emit(record ? shownTabOf(manager, record) : owner, "blocked-action", {
       action: "download",
-      targetUrl: withoutCredentials(item.url),
+      targetUrl: toldAddress(item.url),
       reason: "user-gesture-required",
     });
     return;

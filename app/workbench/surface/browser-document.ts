@@ -2,13 +2,14 @@ import { normalizeBrowserNavigationUrl } from "../../browser/browser-action-cont
 import type { BrowserOperation } from "../../browser/browser-request.ts";
 import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
 import { inTime } from "../../core/clock.ts";
-import { httpUrl } from "../../core/http-url.ts";
+import { isOnTheWeb } from "../../core/http-url.ts";
 import type { PopupRequest } from "../../platform/pages.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { invalidateBrowserAnchors } from "./browser-anchors.ts";
 import { TabLoad } from "./browser-load.ts";
-import { browserHostBlockers } from "./browser-targets.ts";
+import { browserHostBlockers, toldFailure } from "./browser-targets.ts";
+import { tabAddress } from "./surface-addresses.ts";
 import { setPhysicalVisibility } from "./surface-placement.ts";
 
 /**
@@ -110,7 +111,7 @@ export function isLeavingDocument(record: NativeWorkbenchSurfaceRecord): boolean
 export function isDocumentHidden(record: NativeWorkbenchSurfaceRecord): boolean {
   const { browserHistoryBegun, browserNavigationError: error, browserPreviousDocument, contents } = record;
   // The engine may have put a page of its own there, under the address that failed or under none on the web.
-  const isElsewhere = error !== undefined && error.url !== contents.url && httpUrl(contents.url) !== null;
+  const isElsewhere = error !== undefined && error.address !== contents.url && isOnTheWeb(contents.url);
   return browserHistoryBegun && isElsewhere && browserPreviousDocument?.url === contents.url;
 }
 
@@ -282,7 +283,7 @@ export function noteBrowserNavigationFailure(
   if (record.disposed || record.crashed || record.contents.isDestroyed) return;
   record.browserDocumentReady = false;
   record.browserNavigationError = {
-    url,
+    address: url,
     code,
     ...(errorCode !== undefined && { errorCode }),
     message: `Page navigation failed (${code}). The tab is still available, but its document is not ready.`,
@@ -298,7 +299,7 @@ export function browserNavigationFailure(
   operation: BrowserOperation = "open",
 ): DesktopBrowserError {
   if (!browserNavigationError) throw new Error("The tab holds no failed navigation.");
-  const { code, errorCode, message, url } = browserNavigationError;
+  const { code, errorCode, message, url } = toldFailure(browserNavigationError);
   const codes: Readonly<Record<string, string>> = {
     ERR_TIMED_OUT: "TIMEOUT",
     ERR_BROWSER_INITIALIZATION_FAILED: "PAGE_NOT_READY",
@@ -322,11 +323,10 @@ export function restoreBrowserDocumentAfterAbortedNavigation(
   const { browserPreviousDocument: previous, contents } = record;
   if (record.disposed || contents.isDestroyed) return false;
   const address = contents.topFrame?.url || contents.url;
-  const present = normalizeBrowserNavigationUrl(address);
+  const present = tabAddress(address);
   // The engine's own page in place of one that has failed has no address on the web.
   const isBack =
-    previous !== undefined &&
-    (present ?? address) === (normalizeBrowserNavigationUrl(previous.url) ?? previous.url);
+    previous !== undefined && (present ?? address) === (tabAddress(previous.url) ?? previous.url);
   // A preview keeps the address that it was leased under.
   if (present !== null && record.kind === "url-preview") record.documentUrl = present;
   if (isBack) {

@@ -1,8 +1,9 @@
-import { normalizeBrowserNavigationUrl } from "../../browser/browser-action-contract.ts";
+import { BROWSER_BLANK_URL } from "../../browser/browser-action-contract.ts";
 import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
+import { isOnTheWeb, toldAddress } from "../../core/http-url.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
-import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
-import type { BrowserTargetDescription } from "./surface-events.ts";
+import type { FailedNavigation, NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+import type { BrowserNavigationError, BrowserTargetDescription } from "./surface-events.ts";
 
 /** The pages as a conversation knows them: by a reference of their own, never by the id of a surface. */
 
@@ -58,22 +59,39 @@ export function getBrowserTarget(
   return describeBrowserRecord(manager, browserRecord(manager, record.scopeId, record.targetRef));
 }
 
+/**
+ * Where a tab is, from its document alone. Whoever has opened the tab can write into it until a server has answered, and must
+ * not do so under an address of others.
+ */
+export function addressOf(record: NativeWorkbenchSurfaceRecord): string {
+  const { browserHistoryBegun, contents, documentUrl, openerTargetRef } = record;
+  const url = contents.topFrame?.url ?? "";
+  const isBeingMade = !browserHistoryBegun && openerTargetRef === undefined;
+  // Nobody writes into that one, nor into the engine's own page in place of one that has failed.
+  if (isBeingMade || url.startsWith("chrome-error:")) return documentUrl;
+  return isOnTheWeb(url) ? url : BROWSER_BLANK_URL;
+}
+
+export function toldFailure({ address, ...failure }: FailedNavigation): BrowserNavigationError {
+  return { url: toldAddress(address), ...failure };
+}
+
 export function describeBrowserRecord(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
 ): BrowserTargetDescription {
   const { browserDownloadedDocument: file, browserNavigationError: error, contents } = record;
-  const { contextTargetRef, documentUrl, id, kind, openerTargetRef, scopeId, targetRef } = record;
+  const { contextTargetRef, id, kind, openerTargetRef, scopeId, targetRef } = record;
   return {
     targetRef,
     surfaceId: id,
     sessionKey: scopeId,
-    url: error?.url || file?.url || normalizeBrowserNavigationUrl(contents.url) || documentUrl,
+    url: toldAddress(error?.address || file?.url || addressOf(record)),
     title: file ? `Download: ${file.name}` : contents.title,
     kind,
     active: manager.activeSurfaceId === id,
     pageState: pageStateOf(manager, record),
-    ...(error && { navigationError: error }),
+    ...(error && { navigationError: toldFailure(error) }),
     ...(openerTargetRef !== undefined && { openerTargetRef }),
     ...(contextTargetRef !== undefined && { contextTargetRef }),
   };

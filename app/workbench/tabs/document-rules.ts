@@ -12,6 +12,7 @@ import {
   restoreBrowserDocumentAfterDownload,
   retainDocument,
 } from "../surface/browser-document.ts";
+import { tabAddress } from "../surface/surface-addresses.ts";
 import { reapplyActiveBounds } from "../surface/surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { failRecord } from "./surface-teardown.ts";
@@ -29,7 +30,7 @@ export function navigationStarted(
   if (!isTopFrame || record.version === 1) return;
   if (!sameDocument) leaveDocument(record, url);
   record.browserNavigationStopped = false;
-  const address = record.kind === "url-preview" ? normalizeBrowserNavigationUrl(url) : null;
+  const address = record.kind === "url-preview" ? tabAddress(url) : null;
   if (address !== null) {
     record.browserNavigationError = undefined;
     record.documentUrl = address;
@@ -102,7 +103,7 @@ function tabCommitted(
   record: NativeWorkbenchSurfaceRecord,
   url: string,
 ): void {
-  const address = normalizeBrowserNavigationUrl(url);
+  const address = tabAddress(url);
   if (address === null || !v2TopLevelNavigationAllowed(manager, record, address)) return;
   record.documentUrl = address;
   record.initialDocumentCommitted = true;
@@ -132,7 +133,7 @@ export function navigatedInPage(
 ): void {
   if (!isTopFrame) return;
   if (record.version > 1) {
-    const address = record.kind === "url-preview" ? normalizeBrowserNavigationUrl(url) : null;
+    const address = record.kind === "url-preview" ? tabAddress(url) : null;
     if (address !== null) record.documentUrl = address;
     documentChanged(record, true);
   }
@@ -233,7 +234,7 @@ export function loadFailed(
   if (record.kind === "url-preview") {
     // A load of ours reports its failure itself.
     const isPageOwn = !record.browserNavigationPromise && !record.browserDocumentReady;
-    if (isPageOwn && (!url || normalizeBrowserNavigationUrl(url) === record.documentUrl)) {
+    if (isPageOwn && (!url || tabAddress(url) === record.documentUrl)) {
       noteBrowserNavigationFailure(manager, record, url || record.documentUrl, code || "ERR_FAILED", number);
     }
     return;

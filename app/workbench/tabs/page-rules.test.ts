@@ -100,6 +100,44 @@ describe("where a page may go", () => {
   });
 });
 
+describe("the address that others are told", () => {
+  const secret = (host: string) => `http://user:pass@${host}/`;
+
+  it("is that of the site, whatever stands before its name", async () => {
+    const preview = bench.createPreview();
+    await Promise.all([bench.openTab("tab"), preview]);
+    for (const surface of ["tab", "preview"]) {
+      bench.page(surface).navigate(secret("evil.test"));
+      await settle();
+      expect(bench.state(surface)).toMatchObject({ url: "http://evil.test/", pageState: "ready" });
+    }
+    const held = bench.holdLoads();
+    const reloaded = bench.navigate("tab", "reload");
+    await settle();
+    expect([held[0]?.url, bench.state("tab")]).toMatchObject([secret("evil.test"), { loading: true }]);
+    held[0]?.fail("ERR_NAME_NOT_RESOLVED", -105);
+    expect(await reloaded).toMatchObject({ navigationError: { url: "http://evil.test/" } });
+    bench.page("tab").navigate(secret("dead.test"));
+    await settle();
+    held[1]?.fail("ERR_NAME_NOT_RESOLVED", -105);
+    await settle();
+    expect(bench.state("tab")).toMatchObject({ url: "http://dead.test/", pageState: "navigation_failed" });
+    expect(JSON.stringify(bench.events)).not.toContain("pass");
+    bench.navigate("tab", "reload");
+    await settle();
+    expect(held[2]?.url).toBe(secret("dead.test"));
+  });
+
+  it("ends where nobody reads on", async () => {
+    await bench.openTab("tab");
+    const long = `${SITE}?${"x".repeat(10_000)}`;
+    bench.page("tab").navigate(long);
+    await settle();
+    const { url } = bench.state("tab") as { readonly url: string };
+    expect([url.length, url.at(-1)]).toEqual([8193, "…"]);
+  });
+});
+
 describe("a document that does not arrive", () => {
   it("leaves an error in its tab, which is seen again with the next document", async () => {
     await bench.openTab("tab");

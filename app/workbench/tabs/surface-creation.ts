@@ -17,7 +17,7 @@ import { configureV2Session } from "../previews/preview-partition.ts";
 import { reportPrivilegedGatewayBlock, v2TopLevelNavigationAllowed } from "../rules/gateway-isolation.ts";
 import { preparePageDriver } from "../surface/browser-automation.ts";
 import { loadBrowserDocument } from "../surface/browser-document.ts";
-import { browserRecord } from "../surface/browser-targets.ts";
+import { browserRecord, toldFailure } from "../surface/browser-targets.ts";
 import type { NativeWorkbenchResult } from "../surface/surface-events.ts";
 import { setPhysicalVisibility } from "../surface/surface-placement.ts";
 import {
@@ -218,7 +218,7 @@ async function bringUp(
     ok: true,
     surfaceInstanceId,
     ...(interruption && { code: interruption.code, message: interruption.message }),
-    ...(record.browserNavigationError && { navigationError: record.browserNavigationError }),
+    ...(record.browserNavigationError && { navigationError: toldFailure(record.browserNavigationError) }),
   };
 }
 

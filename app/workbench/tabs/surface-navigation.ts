@@ -1,5 +1,4 @@
 import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
-import { httpUrl } from "../../core/http-url.ts";
 import { messageOf } from "../../core/message-of.ts";
 import type { AppWindow } from "../../platform/windows.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
@@ -15,6 +14,8 @@ import {
   mayHang,
   restoreBrowserDocumentAfterAbortedNavigation,
 } from "../surface/browser-document.ts";
+import { toldFailure } from "../surface/browser-targets.ts";
+import { tabAddress } from "../surface/surface-addresses.ts";
 import type { NativeWorkbenchResult } from "../surface/surface-events.ts";
 import { reapplyActiveBounds } from "../surface/surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
@@ -177,8 +178,8 @@ async function reload(
     contents.reload({ bypassCache: ignoreCache }).catch(() => {});
     return;
   }
-  const failedUrl = browserNavigationError?.url;
-  const isShown = failedUrl === undefined || httpUrl(failedUrl)?.href === httpUrl(contents.url)?.href;
+  const failedUrl = browserNavigationError?.address;
+  const isShown = failedUrl === undefined || tabAddress(failedUrl) === tabAddress(contents.url);
   const url = failedUrl || contents.url || documentUrl;
   await loadBrowserDocument(
     manager,
@@ -232,7 +233,7 @@ function failed(
   }
   const message = messageOf(error);
   return browserNavigationError
-    ? { ...failure("NAVIGATION_FAILED", message), navigationError: browserNavigationError }
+    ? { ...failure("NAVIGATION_FAILED", message), navigationError: toldFailure(browserNavigationError) }
     : { ok: false, message };
 }
 

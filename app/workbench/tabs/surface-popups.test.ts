@@ -125,6 +125,10 @@ it("shows a window into which its opener writes, but not one that is sent on at 
   await bench.clock.advance(1000);
   expect(bench.told(written.id, "browser-opened")).toMatchObject([{ url: "about:blank" }]);
   expect(bench.told(sentOn.id, "browser-opened")).toEqual([]);
+  // An opener can write into its window until the site there has answered, and must not do so under that site's name.
+  const waiting = recordOf(pressAndOpen("tab"));
+  await settle();
+  expect(bench.manager.getBrowserTarget(waiting.id).url).toBe("about:blank");
   await bench.manager.destroySurface("tab", true);
   expect(written.disposed).toBe(false);
 });

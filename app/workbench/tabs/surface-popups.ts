@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { BROWSER_BLANK_URL } from "../../browser/browser-action-contract.ts";
 import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
-import { httpUrl } from "../../core/http-url.ts";
+import { httpUrl, toldAddress } from "../../core/http-url.ts";
 import type { WindowAnswer, WindowRequest } from "../../platform/pages.ts";
 import type { View } from "../../platform/views.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
@@ -11,7 +11,6 @@ import { lendToPopup } from "../rules/managed-download.ts";
 import { endTabInVain } from "../rules/unseen-tabs.ts";
 import { preparePageDriver } from "../surface/browser-automation.ts";
 import { loadBrowserDocument } from "../surface/browser-document.ts";
-import { withoutCredentials } from "../surface/surface-addresses.ts";
 import { setPhysicalVisibility } from "../surface/surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { prepareHiddenDocument } from "./hidden-viewport.ts";
@@ -40,7 +39,7 @@ export function answerWindowRequest(
   if (isLink && record.lastPress.isRecent) confirmPopup(manager, record, url).catch(() => {});
   manager.emit(record, "blocked-action", {
     action: "popup",
-    targetUrl: withoutCredentials(url),
+    targetUrl: toldAddress(url),
     reason: "navigation-policy",
   });
   return "refuse";
