@@ -1,4 +1,5 @@
 import type { Page as ClientPage, ElementHandle, FileChooser } from "playwright-core";
+import { toldAddress } from "../../core/http-url.ts";
 import type { BrowserMouseButton, BrowserRequestOf } from "../browser-request.ts";
 import { DesktopBrowserError } from "../desktop-browser-error.ts";
 import { labelPartOver } from "../in-page.js";
@@ -179,7 +180,13 @@ class PageAction {
       const hasMoved = !isSameDocument || url !== fromUrl;
       const execution: BrowserActionExecution = {
         ...(scroll && { scroll }),
-        ...(hasMoved && { navigation: { fromUrl, url, mainFrameNavigated: !isSameDocument } }),
+        ...(hasMoved && {
+          navigation: {
+            fromUrl: toldAddress(fromUrl),
+            url: toldAddress(url),
+            mainFrameNavigated: !isSameDocument,
+          },
+        }),
       };
       return {
         action,
