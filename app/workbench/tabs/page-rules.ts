@@ -160,6 +160,8 @@ function answerUnload(
   const { contents } = record;
   // The time that the user takes is not the page's.
   record.browserCloseWatchdog?.pause();
+  // It can say what it wants after all, and the user's answer holds.
+  record.browserLateDocument = null;
   return {
     ...unloadTexts(speaksChinese(manager.options.platform.application)),
     // The user has closed all tabs at once, and may not see which one asks.

@@ -8,7 +8,7 @@ import type { DetailOf, NativeWorkbenchResult } from "../surface/surface-events.
 import { leaveBrowserFullscreen, setPhysicalVisibility } from "../surface/surface-placement.ts";
 import type { WorkbenchResourceReservation } from "../surface/workbench-resource-budget.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
-import { requestBrowserClose } from "./tab-close.ts";
+import { hadItsTime, requestBrowserClose } from "./tab-close.ts";
 
 /** A page that is not asked closes within some milliseconds. */
 const CLOSING_TIME_MS = 2000;
@@ -50,9 +50,9 @@ export function queueSurfaceOperation<T>(
 }
 
 /**
- * Closes a surface; a browser tab only if its page agrees, unless it is forced. What is there goes at once. The queue is for
- * what may still come out of a creation that is under way; a surface that is asked for after this call is a new one, which
- * nobody wants closed.
+ * Closes a surface; a browser tab only if its page agrees, unless it is forced or the page has had its time for that. What is
+ * there goes at once. The queue is for what may still come out of a creation that is under way; a surface that is asked for
+ * after this call is a new one, which nobody wants closed.
  */
 export async function destroySurface(
   manager: NativeWorkbenchSurfaceManager,
@@ -60,7 +60,7 @@ export async function destroySurface(
   force: boolean,
 ): Promise<NativeWorkbenchResult> {
   const record = manager.surfaces.get(surfaceId);
-  const asksPage = !force && record?.kind === "url-preview";
+  const asksPage = !force && record?.kind === "url-preview" && !hadItsTime(record);
   const leaving = asksPage ? requestBrowserClose(manager, record) : Promise.resolve(true);
   if (record && !asksPage) manager.destroyRecord(record);
   const isCreating = manager.surfaceQueues.has(surfaceId);
