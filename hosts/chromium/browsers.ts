@@ -116,7 +116,9 @@ export class Browsers {
   }
 
   end(): void {
-    this.#views?.end();
+    // It keeps nothing, and with pages it could stay for so long that the next start can't have its profile.
+    if (this.#views?.owners.size) this.#views.kill();
+    else this.#views?.end();
     this.#windows?.end();
   }
 
