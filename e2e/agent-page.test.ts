@@ -179,10 +179,39 @@ it("leaves the focus to a user who writes in the same tab", async () => {
     }
   };
   await write("one ");
-  const order = { targetRef: tab.targetRef, action: "click", ref: tab.refOf("Order") };
-  await Promise.all([call("browser_act", order), write("of each, please")]);
+  const order = () => ({ targetRef: tab.targetRef, action: "click", ref: tab.refOf("Order") });
+  await Promise.all([call("browser_act", order()), write("of each, please")]);
   const written = "one of each, please";
   expect(await page.run("[orders, document.querySelector('textarea').value]")).toEqual([1, written]);
+
+  // Another tab would take the next letters.
+  const opened = async () => (await surfaces.all("browser-opened")).length;
+  const before = await opened();
+  let isOpen = false;
+  const opening = open("/files").then(() => {
+    isOpen = true;
+  });
+  while (!isOpen) await write(".");
+  await opening;
+  expect(await opened()).toBe(before);
+  await eventually("the other tab", async () => (await opened()) > before);
+
+  const mouse = (type: string, x: number) =>
+    ui.send("Input.dispatchMouseEvent", { type, x, y: 300, button: "left", buttons: 1, clickCount: 1 });
+  await tab.look();
+  await mouse("mousePressed", 650);
+  await mouse("mouseMoved", 700);
+  const clicking = call("browser_act", order());
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  expect(await page.run("orders")).toBe(1);
+  await mouse("mouseReleased", 700);
+  await clicking;
+  await tab.look();
+  const holding = ask("browser_act", { ...order(), action: "hold", durationMs: 1500 });
+  await page.until("document.querySelector('button:active')");
+  await mouse("mousePressed", 650);
+  await mouse("mouseReleased", 650);
+  expect((await holding).structuredContent).toMatchObject({ code: "USER_CLICKED", outcome: "unknown" });
 });
 
 it("stays on a page when it decides to, and is told so at once", async () => {

@@ -22,6 +22,7 @@ const HOME = "pellowmarsh-app://desktop/";
 export const NOBODY: BrowserUser = {
   giveWay: async () => {},
   assertGivesWay: () => {},
+  agentPresses: () => () => false,
   whileAgentTypes: (work) => work(),
 };
 

@@ -258,8 +258,12 @@ export interface Page {
   }>;
   readonly loadingChanged: Happening<void>;
   readonly titleChanged: Happening<void>;
-  /** Before the page sees it. */
+  /** Before the page sees it. What the shell sends through the DevTools channel comes the same way, as in the next two. */
   readonly mousePressed: Happening<void>;
+  /** While a button is held. Told less often than the mouse moves. */
+  readonly mouseDragged: Happening<void>;
+  /** At the latest when the mouse moves again. Never when a list, a menu or what the engine drags itself swallows it. */
+  readonly mouseReleased: Happening<void>;
   /** By the user, not by setting `zoom`. */
   readonly zoomChanged: Happening<void>;
   /** A page asks for the whole screen, or gives it back. */

@@ -136,7 +136,8 @@ export class NativeWorkbenchSurfaceManager {
     ...detail: DetailOf<T>
   ): void {
     if (record.disposed || (record.crashed && type !== "error" && type !== "crashed")) return;
-    this.dispatchEvent(record, type, ...detail);
+    const tell = () => this.dispatchEvent(record, type, ...detail);
+    if (!record.announcement.holdsBack({ type, tell })) tell();
   }
 
   dispatchEvent<T extends SurfaceEventType>(

@@ -14,6 +14,7 @@ import type { DownloadAttempt } from "./rules/download-attempt.ts";
 import { LastPress } from "./rules/last-press.ts";
 import { SiteLogins } from "./rules/site-authentication.ts";
 import { SurfacePermissions } from "./rules/surface-permissions.ts";
+import { TabAnnouncement } from "./rules/tab-announcement.ts";
 import type { BrowserElementAnchor } from "./surface/browser-anchors.ts";
 import type { BrowserNavigationOwner } from "./surface/browser-load.ts";
 import { DocumentReports } from "./surface/document-reports.ts";
@@ -103,6 +104,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   openerTargetRef?: string;
   /** The Control UI knows of the tab that it did not open itself. */
   popupAnnounced = false;
+  readonly announcement: TabAnnouncement;
 
   // Life
   /** The surface failed. */
@@ -177,6 +179,8 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   prompt?: BrowserPromptController;
   /** Opened by the agent, a page or a menu, for the Control UI to take over. */
   browserOpenedHidden = false;
+  /** The agent has opened it, and neither a page nor its menu. */
+  isAgentsOwn = false;
   readonly browserBlockerWaiters = new Set<() => void>();
   browserRuntimeException = false;
   /** The layout that the present document of a hidden tab gets; null when it needs none. */
@@ -219,6 +223,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
     this.contents = identity.view.page;
     this.contentsId = this.contents.id;
     this.documentUrl = documentUrl;
+    this.announcement = new TabAnnouncement(this);
     this.reports = new DocumentReports(this);
     this.lastPress = new LastPress(this);
     this.userAtWork = new UserAtWork(this);

@@ -191,7 +191,8 @@ export function receiveFromPage(
   } else if (message.kind === "density") {
     services.theme.density = message.density / page.zoom;
   } else if (message.kind === "mouse") {
-    page.mousePressed.raise();
+    const { mouseDragged, mousePressed, mouseReleased } = page;
+    ({ press: mousePressed, drag: mouseDragged, release: mouseReleased })[message.does].raise();
   } else if (message.kind === "title") {
     page.described(message);
   } else if (message.kind === "press") {

@@ -140,7 +140,7 @@ export type FromPage =
   | { readonly kind: "density"; readonly density: number }
   | { readonly kind: "visibility"; readonly isVisible: boolean }
   | { readonly kind: "key"; readonly press: WireKey }
-  | { readonly kind: "mouse" }
+  | { readonly kind: "mouse"; readonly does: "press" | "drag" | "release" }
   | { readonly kind: "press" }
   | { readonly kind: "menu"; readonly menu: WireMenu; readonly place: MenuPlace }
   | ({ readonly kind: "popUpChoice" } & PopUpChoice)

@@ -19,6 +19,8 @@ export class PageSignals {
   readonly titleChanged = new Signal<void>();
   readonly keyPressed = new Signal<Told<"keyPressed">>();
   readonly mousePressed = new Signal<void>();
+  readonly mouseDragged = new Signal<void>();
+  readonly mouseReleased = new Signal<void>();
   readonly pressed = new Signal<void>();
   readonly menuRequested = new Signal<Told<"menuRequested">>();
   readonly consoleMessage = new Signal<Told<"consoleMessage">>();

@@ -31,6 +31,8 @@ export interface Deeds {
   openWindow(page: Page, url: string): Promise<void>;
   /** The user presses the mouse in the page, which then asks for a new window. */
   pressToOpen(page: Page, url: string): Promise<void>;
+  /** Somebody presses a button of the mouse in the page, moves it, and lets go. */
+  drag(page: Page): Promise<void>;
   /** The page sends a form with this one field to its own origin, for a new window. */
   sendForm(page: Page, path: string, field: string): Promise<void>;
   /** What the page's document says. */

@@ -194,4 +194,19 @@ export const embeddedScenarios: readonly Scenario[] = [
       page.close({ askPage: false });
     },
   },
+  {
+    name: "whoever holds a button of the mouse is heard, also the application, until it is up",
+    async run(host) {
+      const { view } = await openView(host, "dragged");
+      const { page } = view;
+      const events: string[] = [];
+      page.mousePressed.listen(() => events.push("pressed"));
+      page.mouseDragged.listen(() => events.push("dragged"));
+      page.mouseReleased.listen(() => events.push("released"));
+      await host.deeds.drag(page);
+      await until(() => events.includes("released"), "the release");
+      assert.deepEqual(events, ["pressed", "dragged", "released"]);
+      page.close({ askPage: false });
+    },
+  },
 ];

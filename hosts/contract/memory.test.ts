@@ -119,6 +119,10 @@ describeHost("memory", async (): Promise<HostUnderTest> => {
         memory(page).click();
         memory(page).openWindow(url);
       },
+      drag: async (page) => {
+        const { mouseDragged, mousePressed, mouseReleased } = memory(page);
+        for (const signal of [mousePressed, mouseDragged, mouseReleased]) signal.raise();
+      },
       sendForm: async (page, path, field) => {
         const body = new TextEncoder().encode(`field=${field}`);
         const url = new URL(path, page.url).href;

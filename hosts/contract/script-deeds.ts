@@ -88,6 +88,17 @@ export const scriptDeeds: Omit<Deeds, "decide"> = {
     }
   },
 
+  async drag(page) {
+    if (!page.devTools.isAttached) page.devTools.attach("1.3");
+    const events = ["mousePressed", "mouseMoved", "mouseReleased"].map((type, index) => {
+      const buttons = type === "mouseReleased" ? 0 : 1;
+      const event = { type, x: 5 + index, y: 5, button: "left", buttons, clickCount: 1 };
+      return page.devTools.send("Input.dispatchMouseEvent", event);
+    });
+    // A page that nobody sees takes its time over a movement, unless something follows.
+    await Promise.all(events);
+  },
+
   async sendForm(page, path, field) {
     await run(
       page,

@@ -82,10 +82,18 @@ export function raisePageEvents(page: ElectronPage, contents: WebContents): void
     page.pressed.raise();
     if (refused(page.keyPressed, { key, code, control, alt, meta, shift })) event.preventDefault();
   });
-  contents.on("before-mouse-event", (_event, { type }) => {
-    if (type !== "mouseDown") return;
-    page.mousePressed.raise();
-    page.pressed.raise();
+  let isHeld = false;
+  contents.on("before-mouse-event", (_event, { modifiers = [], type }) => {
+    const wasHeld = isHeld;
+    if (type === "mouseDown") {
+      isHeld = true;
+      page.mousePressed.raise();
+      page.pressed.raise();
+    } else if (type === "mouseMove" || type === "mouseUp") {
+      isHeld = type === "mouseMove" && modifiers.some((held) => held.endsWith("buttondown"));
+      if (isHeld) page.mouseDragged.raise();
+      else if (wasHeld) page.mouseReleased.raise();
+    }
   });
   // A finger comes without mouse and keys.
   contents.on("input-event", (_event, { type }) => {

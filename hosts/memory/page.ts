@@ -279,6 +279,7 @@ export class MemoryPage extends PageSignals implements Page {
     this.hasUserGesture = true;
     this.mousePressed.raise();
     this.pressed.raise();
+    this.mouseReleased.raise();
   }
 
   /** The user presses a key. Answers whether the page gets it. */

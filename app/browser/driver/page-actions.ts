@@ -171,6 +171,7 @@ class PageAction {
       const scroll = await Promise.race([this.#input(), hasStayed]).catch((error) => {
         throw this.#explain(error);
       });
+      if (this.#mouse.isDisturbed) throw disturbed();
       if (this.#transport.fileChoosers > fileChoosers) {
         await settledWithin(driver.clock, CHOOSER_MS, hasChooser);
       }
@@ -357,4 +358,11 @@ class PageAction {
       recovery: "observe",
     });
   }
+}
+
+function disturbed(): DesktopBrowserError {
+  const message =
+    "The user has clicked in this tab meanwhile. Observe the page to see what has come of the action.";
+  const details = { outcome: "unknown", retryable: false, recovery: "observe" } as const;
+  return new DesktopBrowserError("USER_CLICKED", message, 409, details);
 }

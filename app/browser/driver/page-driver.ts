@@ -19,6 +19,8 @@ export interface BrowserUser {
   giveWay(signal: AbortSignal): Promise<void>;
   /** Throws when the user has begun again. */
   assertGivesWay(): void;
+  /** The agent is about to press a button of the mouse. Whoever has released it asks whether the user has pressed one meanwhile. */
+  agentPresses(): () => boolean;
   /** Runs what presses keys for the agent: some hosts tell of them as if they were the user's. */
   whileAgentTypes<T>(work: () => Promise<T>): Promise<T>;
 }

@@ -29,6 +29,8 @@ export class VisibleMouse {
   hasActed = false;
   /** Why a press was kept back for the user's sake. The client reports a failure of its own in place of it. */
   refusal: unknown = null;
+  /** The user has pressed a button while the agent held one: what was dragged may lie anywhere. */
+  isDisturbed = false;
   readonly #driver: BrowserPageDriver;
   readonly #page: ClientPage;
   readonly #run: BrowserRun;
@@ -39,6 +41,8 @@ export class VisibleMouse {
   /** What the client wants to press, until the page has accepted it. */
   #pressing: BrowserMouseButton | null = null;
   #pressedAt: Point | null = null;
+  /** Ends the present press, and answers whether the user has disturbed it. */
+  #endPress: (() => boolean) | null = null;
   #commitGuard: (() => Promise<void>) | null = null;
 
   constructor(driver: BrowserPageDriver, page: ClientPage, transport: RendererTransport, run: BrowserRun) {
@@ -73,6 +77,7 @@ export class VisibleMouse {
     // The client takes a button for pressed that was kept back, and would drag with every later move.
     if (this.#pressing) await this.#page.mouse.up({ button: this.#pressing }).catch(() => {});
     await transport.releaseMouseButtons();
+    this.#released();
     if (transport.onMouseInput === this.#saw) transport.onMouseInput = null;
     if (transport.mouseGuard === this.#check) transport.mouseGuard = null;
     if (transport.mouseCommitGuard === this.#commitGuard) transport.mouseCommitGuard = null;
@@ -120,7 +125,13 @@ export class VisibleMouse {
       this.refusal = error;
       throw error;
     }
+    this.#endPress ??= this.#run.user.agentPresses();
   };
+
+  #released(): void {
+    if (this.#endPress?.()) this.isDisturbed = true;
+    this.#endPress = null;
+  }
 
   readonly #move = async (event: Parameters, send: SendMouse): Promise<unknown> => {
     const to = pointOf(event);
@@ -156,7 +167,10 @@ export class VisibleMouse {
       this.#pressing = null;
       this.#pressedAt = point;
     }
-    if (event.type === "mouseReleased") this.#pressedAt = null;
+    if (event.type === "mouseReleased") {
+      this.#pressedAt = null;
+      this.#released();
+    }
     this.#driver.mousePositionPage = this.#page;
     const action = CURSOR_ACTIONS[String(event.type)] ?? "move";
     return this.#driver.pointer.update({ ...point, action, immediate: true });

@@ -102,6 +102,7 @@ async function createTab(
       ...(targetRef !== undefined && { context: { sessionKey, targetRef } }),
       allocated: (allocated) => {
         record = allocated;
+        allocated.isAgentsOwn = true;
       },
     },
   );

@@ -270,6 +270,115 @@ it("gives way to a user who types or picks an element for a note, but not to its
   expect(await call("browser_batch", batch)).toMatchObject({ code: "USER_PICKING", outcome: "not_started" });
 });
 
+it("counts a button that the user holds, but not its own, until nothing can be heard of it any more", async () => {
+  const { surfaceId, targetRef } = await call("browser_open", { url: SITE });
+  const [driver] = drivers as [StubDriver];
+  const page = bench.page(String(surfaceId));
+  const clickAfter = async (milliseconds: number) => {
+    driver.did.length = 0;
+    const click = call("browser_act", { targetRef, ...CLICK });
+    await bench.clock.advance(milliseconds - 100);
+    expect(driver.did).toEqual([]);
+    await bench.clock.advance(200);
+    await click;
+  };
+  page.mousePressed.raise();
+  await bench.clock.advance(4000);
+  page.mouseDragged.raise();
+  // A menu has taken the release.
+  await clickAfter(5000);
+  driver.onAct = ({ user }) => {
+    const release = user.agentPresses();
+    page.mousePressed.raise();
+    return { performed: true, isDisturbed: release() };
+  };
+  for (let count = 0; count < 2; count++) {
+    expect(await call("browser_act", { targetRef, ...CLICK })).toMatchObject({ isDisturbed: false });
+  }
+  page.mousePressed.raise();
+  const click = call("browser_act", { targetRef, ...CLICK });
+  await bench.clock.advance(1000);
+  page.mouseReleased.raise();
+  await bench.clock.advance(100);
+  expect(await click).toMatchObject({ performed: true });
+});
+
+it("brings no other tab up while the user types, and what that one has to say follows it", async () => {
+  const { surfaceId: hidden, targetRef } = await call("browser_open", { url: SITE });
+  await bench.openTab("mine");
+  const page = bench.page("mine");
+  const opened = () =>
+    bench.events.filter(({ type }) => type === "browser-opened").map((event) => event.surfaceId);
+  const type = async (seconds: number) => {
+    for (let second = 0; second < seconds; second++) {
+      page.press("a");
+      await bench.clock.advance(1000);
+    }
+  };
+  bench.events.length = 0;
+  await type(1);
+  const { surfaceId } = await call("browser_open", { url: `${SITE}new` });
+  const asked = bench.record(String(surfaceId)).permissions.request({
+    origin: SITE,
+    permission: "geolocation",
+    grantPermissions: ["geolocation"],
+  });
+  const ending = new AbortController();
+  const switching = call("browser_tab", { targetRef, tabAction: "switch" }, ending.signal);
+  // A page out of sight opens a window too.
+  bench.page(String(hidden)).click();
+  bench.page(String(hidden)).openWindow(`${SITE}advert`);
+  await type(5);
+  expect(opened()).toEqual([]);
+  ending.abort();
+  expect(await switching).toMatchObject({
+    code: "USER_TYPING",
+    outcome: "not_started",
+    message: expect.stringContaining("in another tab"),
+  });
+  page.click();
+  page.openWindow(`${SITE}mine`);
+  await type(1);
+  expect(opened()).toHaveLength(1);
+  await bench.clock.advance(1100);
+  expect(opened()).toHaveLength(3);
+  const told = bench.told(String(surfaceId));
+  expect(told.indexOf("permission-request")).toBeGreaterThan(told.indexOf("browser-opened"));
+  expect(await call("browser_tab", { targetRef, tabAction: "switch" })).toMatchObject({ targetRef });
+  expect(opened().at(-1)).toBe(hidden);
+  bench.manager.destroySurface(String(surfaceId), true);
+  await asked;
+});
+
+it("takes no document away in which the user has just written", async () => {
+  await bench.openTab("mine");
+  const { targetRef } = bench.record("mine");
+  const page = bench.page("mine");
+  const navigate = () => call("browser_navigate", { targetRef, url: `${SITE}next` });
+  page.press("a");
+  const navigating = navigate();
+  await bench.clock.advance(9900);
+  expect(page.url).toBe(SITE);
+  await bench.clock.advance(200);
+  expect(await navigating).toMatchObject({ url: `${SITE}next` });
+
+  page.press("b");
+  const closing = call("browser_tab", { targetRef, tabAction: "close" });
+  await bench.clock.advance(5000);
+  page.press("c");
+  await bench.clock.advance(5100);
+  expect(await closing).toMatchObject({ code: "USER_TYPING", outcome: "not_started" });
+  const reloading = call("browser_reload", { targetRef });
+  await settle();
+  // The user has sent it away, and needs nothing of it any more.
+  page.navigate(`${SITE}sent`);
+  await bench.clock.advance(200);
+  expect(await reloading).toMatchObject({ url: `${SITE}sent` });
+  // Whoever scrolls writes nothing.
+  page.press("PageDown");
+  expect(await navigate()).toMatchObject({ url: `${SITE}next` });
+});
+
 it("gives every document of a hidden tab a size, until the Control UI has placed the tab", async () => {
   const layouts = () =>
     bench.host

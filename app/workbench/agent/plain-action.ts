@@ -119,10 +119,11 @@ class PlainInput {
 
   /** What was pressed is released whatever happens meanwhile, or the page would hold it for ever. */
   async clickAt(point: Point): Promise<void> {
+    const released = this.#record.userAtWork.agentPresses();
     const button = { button: "left", clickCount: 1, ...point };
     const method = "Input.dispatchMouseEvent";
     const pressed = this.send(method, { type: "mousePressed", buttons: 1, ...button });
-    const released = pressed.then(
+    const clicked = pressed.then(
       () => this.#release(method, button, point),
       async (error) => {
         // It may have reached the page all the same.
@@ -131,7 +132,7 @@ class PlainInput {
         throw error;
       },
     );
-    await released;
+    await clicked.finally(released);
   }
 
   async #release(method: string, button: object, point: Point): Promise<void> {

@@ -55,6 +55,7 @@ export async function executeBrowser(
   switch (request.operation) {
     case "open":
     case "reload":
+      await record.userAtWork.finishWriting(signal);
       return navigate(manager, record, request, signal, assertCurrent);
     case "snapshot":
     case "act":

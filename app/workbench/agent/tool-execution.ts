@@ -107,16 +107,19 @@ class ToolExecution {
 
   async run(): Promise<object> {
     const request = this.#request;
+    const { userAtWork } = this.#record;
     if (request.operation === "snapshot" && request.downloadId !== undefined) {
       return this.#readDownload(request, request.downloadId);
     }
     if (request.operation === "tab" && request.tabAction === "close") return this.#close();
     if (request.operation === "dialog") return this.#answerDialog(request);
+    // Others may use the page while the user types, and whoever waits in vain has begun nothing.
+    if (request.operation === "tab") await userAtWork.giveWayElsewhere(this.#signal);
     const blocked = await this.#blocked();
     if (blocked) return blocked;
-    // Others may use the page while the user types, and whoever waits in vain has begun nothing.
-    if (request.operation === "act" || request.operation === "batch") {
-      await this.#record.userAtWork.giveWay(this.#signal);
+    if (request.operation === "act" || request.operation === "batch") await userAtWork.giveWay(this.#signal);
+    if (request.operation === "open" || request.operation === "reload") {
+      await userAtWork.finishWriting(this.#signal);
     }
     return this.#inTurn(() => this.#work());
   }
@@ -229,6 +232,7 @@ class ToolExecution {
   }
 
   async #close(): Promise<object> {
+    await this.#record.userAtWork.finishWriting(this.#signal);
     const { targetRef } = this.#record;
     if (await requestBrowserClose(this.#manager, this.#record)) {
       return { targetRef, execution: { state: "completed" }, closed: true };
@@ -277,11 +281,13 @@ class ToolExecution {
   /** The call's turn has come. */
   async #work(): Promise<object> {
     const request = this.#request;
+    if (request.operation === "tab") await this.#record.userAtWork.giveWayElsewhere(this.#signal);
     this.#assertCurrent();
     const blocked = await this.#blocked();
     if (blocked) return blocked;
     let result: object;
     if (request.operation === "open" || request.operation === "reload") {
+      this.#record.userAtWork.assertHasFinishedWriting();
       this.#hasBegun = true;
       result = await executeBrowser(this.#manager, request, this.#signal);
       if (request.observationMode) {

@@ -74,6 +74,7 @@ export class NativeWorkbenchAnnotationOverlay {
     this.view.setCornerRadius(CORNER_RADIUS);
     this.view.isVisible = false;
     page.willNavigate.listen((request) => request.refuse());
+    page.keyPressed.listen((press) => this.#binding?.record.userAtWork.typed(press));
     owner.addView(this.view);
     this.ready = page.load(OVERLAY_URL);
     // Whoever asks next gets a new one.

@@ -1,35 +1,51 @@
 import type { Clock } from "../../core/clock.ts";
-import type { Page } from "../../platform/pages.ts";
 import { withoutFragment } from "../surface/surface-addresses.ts";
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 
 /** What the agent's click makes a page tell of itself may come so much later. */
 const ECHO_MS = 300;
 
-/** One click of the agent for a file, in a tab in which the user may click too. */
+/** One click of the agent for a file, in a tab in which the user may click too, also while the agent waits for a covered link. */
 export class DownloadAttempt {
   readonly #link: string | null;
-  /** From then on whoever presses is the user. */
-  #clickedUntil = Number.POSITIVE_INFINITY;
+  /** Until then whoever presses is the agent. Before its click it is always the user. */
+  #clickedUntil = Number.NEGATIVE_INFINITY;
+  #hasPressed = false;
   #hasUserPressed = false;
   readonly #clock: Clock;
-  readonly end: () => void;
+  readonly #stopListening: readonly (() => void)[];
 
   /** `link` is where the clicked element leads, if it is a link. */
-  constructor(clock: Clock, page: Page, link: string | null) {
-    this.#clock = clock;
+  constructor({ contents, manager, userAtWork }: NativeWorkbenchSurfaceRecord, link: string | null) {
+    this.#clock = manager.options.clock;
     this.#link = link;
-    this.end = page.pressed.listen(() => {
-      this.#hasUserPressed ||= clock.monotonic() > this.#clickedUntil;
-    });
+    this.#stopListening = [
+      contents.pressed.listen(() => {
+        this.#hasUserPressed ||= this.#clock.monotonic() > this.#clickedUntil;
+      }),
+      userAtWork.agentPressed.listen(() => this.#presses()),
+    ];
   }
 
   clicked(): void {
     this.#clickedUntil = this.#clock.monotonic() + ECHO_MS;
   }
 
-  /** Whether a file is the agent's that was first asked for there. */
-  claims(address: string): boolean {
-    if (!this.#hasUserPressed) return true;
+  /** Whether a file is the agent's that was first asked for there; whether any may be when left out. */
+  claims(address?: string): boolean {
+    if (!this.#hasPressed) return false;
+    if (!this.#hasUserPressed || address === undefined) return true;
     return this.#link !== null && withoutFragment(address) === withoutFragment(this.#link);
+  }
+
+  end(): void {
+    for (const stop of this.#stopListening) stop();
+  }
+
+  #presses(): void {
+    this.#hasPressed = true;
+    this.#clickedUntil = Number.POSITIVE_INFINITY;
+    // Nothing but the order tells whose file comes of a button.
+    if (this.#link === null) this.#hasUserPressed = false;
   }
 }

@@ -15,7 +15,7 @@ const LINK = `${SITE}file`;
 beforeEach(async () => {
   bench = new TestWorkbench();
   clicked = await bench.openTab("clicked");
-  attempt = new DownloadAttempt(bench.clock, clicked.contents, LINK);
+  attempt = new DownloadAttempt(clicked, LINK);
   bench.page("clicked").click();
   const view = bench.page("clicked").openWindow(`${SITE}other`);
   await settle();
@@ -28,6 +28,7 @@ async function clickForFile(): Promise<() => void> {
   const { downloads } = bench.manager.options.browser;
   const { cancel } = await downloads.arm(ownerOf(clicked), new AbortController().signal);
   clicked.browserDownloadAttempt = attempt;
+  clicked.userAtWork.agentPresses();
   return cancel;
 }
 
@@ -45,7 +46,7 @@ it("gets the file from the tab that its click has sent there, as long as the cli
   expect(send("clicked")).toEqual(ownerOf(clicked));
   // A page in between goes on by itself.
   expect(send(other.id)).toEqual(ownerOf(clicked));
-  clicked.browserDownloadAttempt = new DownloadAttempt(bench.clock, clicked.contents, LINK);
+  clicked.browserDownloadAttempt = new DownloadAttempt(clicked, LINK);
   expect(managedDownloadOwner(bench.manager, other)).toBeNull();
   clicked.browserDownloadAttempt = attempt;
   cancel();
@@ -72,13 +73,27 @@ it("leaves a tab its own claim", async () => {
 });
 
 it("leaves the user the files that the user clicks for meanwhile", async () => {
-  const cancel = await clickForFile();
-  const takes = (address: string) => managedDownloadOwner(bench.manager, clicked, address) !== null;
-  bench.page("clicked").click();
-  attempt.clicked();
-  expect(takes(`${SITE}made-by-a-script`)).toBe(true);
-  await bench.clock.advance(500);
-  bench.page("clicked").click();
-  expect([takes(`${SITE}made-by-a-script`), takes(`${LINK}#part`)]).toEqual([false, true]);
+  const page = bench.page("clicked");
+  const takes = () =>
+    [`${SITE}made-by-a-script`, `${LINK}#part`].map(
+      (address) => managedDownloadOwner(bench.manager, clicked, address) !== null,
+    );
+  const { downloads } = bench.manager.options.browser;
+  const { cancel } = await downloads.arm(ownerOf(clicked), new AbortController().signal);
+  for (const link of [LINK, null]) {
+    attempt = new DownloadAttempt(clicked, link);
+    clicked.browserDownloadAttempt = attempt;
+    // The agent still waits for something that covers the element.
+    page.click();
+    expect(takes()).toEqual([false, false]);
+    clicked.userAtWork.agentPresses();
+    page.click();
+    attempt.clicked();
+    expect(takes()).toEqual([link === null, true]);
+    await bench.clock.advance(500);
+    page.click();
+    expect(takes()).toEqual([false, link !== null]);
+    attempt.end();
+  }
   cancel();
 });

@@ -28,7 +28,7 @@ export function managedDownloadOwner(
   if (!isOpenTab(record)) return null;
   const { downloads } = manager.options.browser;
   const claims = ({ browserDownloadAttempt: attempt }: NativeWorkbenchSurfaceRecord) =>
-    address === undefined || attempt === undefined || attempt.claims(address);
+    attempt === undefined || attempt.claims(address);
   if (downloads.isArmed(ownerOf(record))) return claims(record) ? ownerOf(record) : null;
   const { browserDownloadParent: grant } = record;
   const parent = [...manager.surfaces.values()].find(({ targetRef }) => targetRef === grant?.targetRef);
@@ -114,12 +114,12 @@ export async function downloadByClick(
   run: BrowserRun,
 ): Promise<object> {
   const { downloads } = manager.options.browser;
+  const { ref, sessionKey, targetRef } = request;
+  const link = await driver.linkOf(ref, run).catch(() => null);
   const capture = await downloads.arm(ownerOf(record), run.signal).catch((error) => {
     throw notStarted(error, "inspect");
   });
-  const { ref, sessionKey, targetRef } = request;
-  const link = await driver.linkOf(ref, run).catch(() => null);
-  const attempt = new DownloadAttempt(manager.options.clock, record.contents, link);
+  const attempt = new DownloadAttempt(record, link);
   record.browserDownloadAttempt = attempt;
   try {
     run.assertCurrent();

@@ -64,14 +64,14 @@ export function emitNavigationState(
   manager.emit(record, "navigation-state", navigationStateOf(manager, record));
 }
 
-/** Once for a tab that the Control UI did not open itself. */
+/** Once for a tab that the Control UI did not open itself, and not while the user types in another one. */
 export function announceTab(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
 ): void {
   if (!record.browserOpenedHidden || record.popupAnnounced) return;
   record.popupAnnounced = true;
-  showInControlUi(manager, record);
+  record.announcement.make(() => showInControlUi(manager, record));
 }
 
 /** The Control UI takes the tab into its layout and shows it. */

@@ -4,11 +4,12 @@ import type { HostLine } from "./host-line.ts";
 import { watchLists } from "./open-list.ts";
 import { watchForms } from "./watch-forms.ts";
 
+/** Every movement would be too much. */
+const DRAG_NEWS_MS = 100;
+
 /** Tells the main process what the user does to a page and its window, as far as the browser's protocol does not. */
 export function watchPage(line: HostLine, place: "window" | "view"): void {
-  addEventListener("mousedown", (event) => event.isTrusted && line.tell({ kind: "mouse" }), {
-    capture: true,
-  });
+  watchMouse(line);
   for (const name of ["keydown", "mousedown", "click"] as const) {
     addEventListener(name, (event) => event.isTrusted && line.tell({ kind: "press" }), { capture: true });
   }
@@ -79,6 +80,25 @@ export function watchPage(line: HostLine, place: "window" | "view"): void {
   );
   // The question that follows is the only moment at which closing can still be stopped.
   addEventListener("beforeunload", (event) => event.preventDefault());
+}
+
+function watchMouse(line: HostLine): void {
+  let isHeld = false;
+  let draggedAt = Number.NEGATIVE_INFINITY;
+  const hear = ({ buttons, isTrusted, timeStamp, type }: MouseEvent) => {
+    if (!isTrusted) return;
+    const wasHeld = isHeld;
+    isHeld = buttons !== 0;
+    if (type === "mousedown") line.tell({ kind: "mouse", does: "press" });
+    else if (!isHeld && wasHeld) line.tell({ kind: "mouse", does: "release" });
+    else if (isHeld && timeStamp - draggedAt > DRAG_NEWS_MS) {
+      draggedAt = timeStamp;
+      line.tell({ kind: "mouse", does: "drag" });
+    }
+  };
+  for (const name of ["mousedown", "mousemove", "mouseup"] as const) {
+    addEventListener(name, hear, { capture: true, passive: true });
+  }
 }
 
 /** The browser of embedded pages has a clipboard of its own, so that of the system has to be told. */
