@@ -58,6 +58,16 @@ it("lets nobody in who does not know its password, neither to the application no
   proxy.close();
 });
 
+it("lets no request out whose rule fails", async () => {
+  const rules = new RequestRules({ log: () => {}, reasonFor: (_url, code) => code });
+  rules.rules = {
+    request: async () => {
+      throw new Error("No.");
+    },
+  };
+  expect(await rules.mayAsk(new URL("http://a.test/"), "GET")).toBe(false);
+});
+
 it("outlives a visitor that is refused and breaks off", async () => {
   const proxy = makeProxy();
   // An error that nobody hears would end this process. The proxy knows of the first one when it answers the second.

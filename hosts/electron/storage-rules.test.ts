@@ -3,6 +3,7 @@ import type { Session } from "electron";
 import { expect, test, vi } from "vitest";
 import type { StorageRules } from "../../app/platform/storage.ts";
 import { Needs } from "../common/needs.ts";
+import type { ElectronPage } from "./page.ts";
 import { applyRules } from "./storage-rules.ts";
 
 vi.mock("electron", () => ({}));
@@ -18,13 +19,16 @@ class FakeSession extends EventEmitter {
   setDevicePermissionHandler(handler: () => boolean) {
     this.mayHaveDevice = handler;
   }
-  setPermissionRequestHandler() {}
+  ask: (...request: unknown[]) => void = () => {};
+  setPermissionRequestHandler(handler: (...request: unknown[]) => void) {
+    this.ask = handler;
+  }
   setDisplayMediaRequestHandler() {}
 }
 
-function sessionWith(rules: StorageRules): FakeSession {
+function sessionWith(rules: StorageRules, page: ElectronPage | null = null): FakeSession {
   const session = new FakeSession();
-  applyRules({ needs: new Needs(), session: session as unknown as Session }, rules, () => null);
+  applyRules({ needs: new Needs(), session: session as unknown as Session }, rules, () => page);
   return session;
 }
 
@@ -33,6 +37,15 @@ test("a permission is asked for the frame that wants it, also where the engine n
   const { check } = sessionWith({ holdsPermission: ({ origin }) => origin === ours });
   expect(check(null, "notifications", ours, {})).toBe(true);
   expect(check(null, "media", ours, { mediaType: "video", securityOrigin: "https://a.test/" })).toBe(false);
+});
+
+test("a permission whose rule fails isn't given", async () => {
+  const fails = async () => {
+    throw new Error("No.");
+  };
+  const session = sessionWith({ asksPermission: fails }, {} as ElectronPage);
+  const answer = await new Promise((resolve) => session.ask({}, "geolocation", resolve, {}));
+  expect(answer).toBe(false);
 });
 
 test("a page may ask for a device, so that the user can be told, and gets none", () => {

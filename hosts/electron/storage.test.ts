@@ -1,7 +1,8 @@
 import { EventEmitter } from "node:events";
-import type { Session } from "electron";
+import { app, type Session } from "electron";
 import { beforeEach, expect, test, vi } from "vitest";
 import { Signal } from "../../app/core/signal.ts";
+import { Pages } from "./pages.ts";
 import { ElectronStorages } from "./storage.ts";
 
 /** What was done to each partition, in its order. */
@@ -9,6 +10,7 @@ const partitions: FakeSession[] = [];
 
 class FakeSession extends EventEmitter {
   readonly done: string[] = [];
+  readonly hooks = new Map<unknown, (...about: unknown[]) => unknown>();
   readonly failing = new Set<string>();
   readonly webRequest = new Proxy({}, { get: (_, name) => this.#operation(name) });
   readonly protocol = { handle: this.#operation("handle"), unhandle: this.#operation("unhandle") };
@@ -25,6 +27,7 @@ class FakeSession extends EventEmitter {
   #operation(name: string | symbol) {
     return async (value: unknown) => {
       const isFunction = typeof value === "function";
+      if (isFunction) this.hooks.set(name, value as () => unknown);
       this.done.push([name, isFunction ? "set" : JSON.stringify(value)].join(" ").trim());
       if (this.failing.has(String(name))) throw new Error("No.");
     };
@@ -45,6 +48,7 @@ vi.mock("electron", () => ({
 let storages: ElectronStorages;
 beforeEach(() => {
   partitions.length = 0;
+  app.removeAllListeners();
   storages = new ElectronStorages(() => null);
 });
 const session = (of: { readonly session: Session }) => of.session as unknown as FakeSession;
@@ -89,3 +93,36 @@ test.each(["closeAllConnections", "clearStorageData", "clearCache", "clearAuthCa
     expect(session(first).eventNames()).toEqual([]);
   },
 );
+
+test("lets no request out whose rule fails", async () => {
+  const storage = storages.openStorage("first");
+  storage.setRules({
+    request: async () => {
+      throw new Error("No.");
+    },
+  });
+  const answer = vi.fn();
+  const asked = session(storage).hooks.get("onBeforeRequest")?.({ url: "https://a.test/" }, answer);
+  await expect(asked).rejects.toThrow("No.");
+  expect(answer.mock.calls).toEqual([[{ cancel: true }]]);
+});
+
+test("gives no site a certificate of the user's", () => {
+  const preventDefault = vi.fn();
+  const answer = vi.fn();
+  app.emit("select-client-certificate", { preventDefault }, null, "https://a.test/", [{}], answer);
+  expect(preventDefault).toHaveBeenCalled();
+  expect(answer.mock.calls).toEqual([[]]);
+});
+
+test("keeps a page away from the application and from the computer", () => {
+  const page = { devTools: false, dialogs: "off", spellCheck: false } as const;
+  const { preferences } = new Pages(storages, "").recipe(
+    { ...page, storage: storages.openStorage("first") },
+    "view",
+  );
+  expect(preferences).toMatchObject({
+    ...{ sandbox: true, contextIsolation: true, webSecurity: true },
+    ...{ nodeIntegration: false, webviewTag: false },
+  });
+});
