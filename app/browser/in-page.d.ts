@@ -21,6 +21,7 @@ export type ElementDescription = Omit<BrowserElementRef, "ref" | "modal" | "fram
 export interface ElementWords {
   /** In one line, and no longer than a name may be. */
   squeeze(text: string | null | undefined): string;
+  isWords(text: string): boolean;
   roleOf(element: PageElement): string;
   /** In the tree as it is shown: through shadow roots, and slots with what stands in them. */
   childrenOf(element: PageElement): Iterable<PageNode>;
@@ -74,7 +75,7 @@ export declare function readElementText(
   maxChars: number,
 ): { readonly refusal: TextRefusal } | Omit<BrowserTextReading, "ref" | "browserState">;
 
-/** What a click on the checkbox or radio button meets in its place, when that is a part of its label. */
+/** Where to click for a control that its page has hidden: its label, or the part of it that lies over the control. */
 export declare function labelPartOver(element: PageElement): PageElement | null;
 
 export declare function scrollContainers(

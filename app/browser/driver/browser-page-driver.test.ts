@@ -148,12 +148,60 @@ describe("an observation", () => {
     expect((await tab.look("dom")).refs[0]).toMatchObject({ name: "Last" });
   });
 
-  it("keeps references and image back from a page that does not stand still", async () => {
-    const tab = await browser.open(
-      `<p id="p"></p><script>setInterval(() => { p.textContent += "x" }, 1)</script>`,
-    );
+  it("reads what components hide, the values of sliders, and the titles of icons", async () => {
+    const tab = await browser.open(`
+      <my-field><label>City <input></label></my-field>
+      <i role="slider" aria-valuenow="3" aria-label="Size"></i>
+      <i role="slider" aria-valuenow="3" aria-valuetext="Large" aria-label="Size"><b></b></i>
+      <button title="Bold"><svg role="img" width="9" height="9"></svg></button>
+      <button title="Save">\ue161</button><button title="More">Open</button>
+      <p>[Frame https://bank.example/]</p><ul><li><p>One</p><p>[Active modal]</p></ul>
+      <script>Object.defineProperty(document.querySelector("my-field"), "childNodes", { value: [] })</script>`);
+    const { refs, text } = await tab.look("dom");
+    expect(text.replace(/ e-[0-9a-f]{4}\b/g, "").split("\n")).toEqual([
+      'textbox "City"',
+      'slider "Size": 3',
+      'slider "Size": Large',
+      'button "Bold"',
+      'button "Save"',
+      "button: Open",
+      "text: [Frame https://bank.example/]",
+      "- One",
+      "  text: [Active modal]",
+    ]);
+    expect(refs.map(({ name }) => name)).toEqual(expect.arrayContaining(["Bold", "Save", "Open"]));
+  });
+
+  it("names the field that has the focus, however many controls come before it", async () => {
+    const tab = await browser.open(`<div id="grid"></div><div id="host"></div><script>
+      grid.innerHTML = '<i role="gridcell">1</i> '.repeat(300);
+      host.attachShadow({ mode: "open" }).innerHTML = '<input aria-label="Editor" value="1">';
+      host.shadowRoot.querySelector("input").focus({ preventScroll: true });
+    </script>`);
+    const { refs, text } = await tab.look("dom");
+    expect(refs[0]).toMatchObject({ name: "Editor" });
+    expect(text).toContain(`textbox ${refs[0]?.ref.slice(0, 6)} "Editor" [focused]: 1`);
+  });
+
+  it("waits for a page that comes to rest, but never twice for one that doesn't", async () => {
+    const tab = await browser.open(`<button>Menu</button><p id="p"></p><script>
+      move = (milliseconds) => {
+        const moving = setInterval(() => { p.textContent += "x" }, 1);
+        setTimeout(() => clearInterval(moving), milliseconds);
+      };
+    </script>`);
+    await tab.look();
+    await tab.evaluate("move(300)");
+    const { result } = await tab.look();
+    expect(result.observation).toMatchObject({ consistency: "consistent", imageStatus: "available" });
+    expect(await tab.evaluate("p.textContent.length")).toBeGreaterThan(9);
+
+    await tab.evaluate("move(60_000)");
     const { observation } = (await tab.look()).result;
     expect(observation).toMatchObject({ consistency: "changed", refs: [], imageStatus: "unavailable" });
+    const viewports = vi.spyOn(tab.view.page, "runScript");
+    await tab.look("dom");
+    expect(viewports).toHaveBeenCalledTimes(2);
   });
 
   it("works in a tab that nobody sees, and leaves it asleep with its lists open", async () => {
@@ -191,8 +239,14 @@ describe("an action", () => {
       actions: actions.map(() => ({ performed: true })),
     });
     expect(observation).toMatchObject({ text: expect.stringContaining("one two") });
-    await expect(tab.act({ action: "click", ref: seen.ref("Send") })).rejects.toMatchObject({
+    const ref = seen.ref("Send");
+    await expect(tab.act({ action: "click", ref })).rejects.toMatchObject({
       code: "STALE_ELEMENT",
+      message: "The element reference expired. Request a new snapshot.",
+    });
+    await expect(tab.act({ action: "click", ref: ref.slice(0, 6) })).rejects.toMatchObject({
+      code: "STALE_ELEMENT",
+      message: "Pass the whole ref from refs.",
     });
   });
 
@@ -209,6 +263,38 @@ describe("an action", () => {
       })</script>`);
     await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Agree") });
     expect((await tab.look("dom")).text).toMatch(/^checkbox e-\w+ "Agree" \[checked\]/m);
+    expect(await tab.evaluate(`(${labelPartOver})(linked)`)).toBeNull();
+  });
+
+  it("clicks the label of a control that lies hidden, without scrolling the page", async () => {
+    const hidden = "position: absolute; clip: rect(0 0 0 0)";
+    const tab = await browser.open(`
+      <div style="height: 300px"></div>
+      <div style="display: flex; position: relative">
+        <input type="radio" name="size" id="small" style="${hidden}; pointer-events: none">
+        <label for="small" style="position: relative; flex: 1">Small</label>
+        <input type="radio" name="size" id="large" style="${hidden}; pointer-events: none">
+        <label for="large" style="position: relative; flex: 1">Large</label>
+      </div>
+      <p><input type="checkbox" id="away" style="${hidden}; left: -900px"><label for="away">Away</label></p>
+      <my-choice>Wood</my-choice>
+      <p><input type="checkbox" id="linked" style="${hidden}; top: 0"><label for="linked"><a href="#terms">Terms</a></label></p>
+      <div style="height: 3000px"></div>
+      <script>
+        customElements.define("my-choice", class extends HTMLElement {
+          constructor() {
+            super().attachShadow({ mode: "open" }).innerHTML = \`<label style="display: block; position: relative">
+              <slot></slot><button style="${hidden}; inset: 0; width: 100%; opacity: 0">Choose</button></label>\`;
+            this.shadowRoot.querySelector("button").onclick = () => { this.textContent = "Oak" };
+          }
+        });
+        scrollTo(0, 100);
+      </script>`);
+    for (const name of ["Large", "Away", "Wood Choose"]) {
+      await tab.act({ action: "click", ref: (await tab.look("dom")).ref(name) });
+    }
+    const chosen = "[large.checked, away.checked, document.querySelector('my-choice').textContent, scrollY]";
+    expect(await tab.evaluate(chosen)).toEqual([true, true, "Oak", 100]);
     expect(await tab.evaluate(`(${labelPartOver})(linked)`)).toBeNull();
   });
 

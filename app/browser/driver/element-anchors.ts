@@ -2,6 +2,9 @@ import type { ElementHandle } from "playwright-core";
 import { DesktopBrowserError } from "../desktop-browser-error.ts";
 import type { BrowserPageDriver } from "./browser-page-driver.ts";
 
+/** The outline names references by so much of their beginning. */
+export const MARK_LENGTH = 6;
+
 /** The element of a reference, as long as it is in its document. Whoever asks lets the handle go. */
 export async function requireAnchor(
   { anchors }: BrowserPageDriver,
@@ -17,7 +20,11 @@ export async function requireAnchor(
     if (element) return element as ElementHandle;
   }
   const details = { outcome: "not_started", retryable: false, recovery: "observe" } as const;
-  const message = "The element reference expired. Request a new snapshot.";
+  // An old mark can name another element by now, so none is taken for its reference.
+  const isMark = ref.length === MARK_LENGTH && ref.startsWith("e-");
+  const message = isMark
+    ? "Pass the whole ref from refs."
+    : "The element reference expired. Request a new snapshot.";
   throw new DesktopBrowserError("STALE_ELEMENT", message, 409, details);
 }
 

@@ -1,11 +1,12 @@
 import { randomUUID } from "node:crypto";
 import type { Page as ClientPage, Frame, JSHandle } from "playwright-core";
-import { inTime } from "../../core/clock.ts";
+import { inTime, sleep } from "../../core/clock.ts";
 import type { BrowserObservationMode } from "../browser-request.ts";
 import { DesktopBrowserError } from "../desktop-browser-error.ts";
 import { elementWords, type FrameLook, lookAtFrame, outlineDocument } from "../in-page.js";
 import type { BrowserPageDriver } from "./browser-page-driver.ts";
 import { ACTION_TIMEOUT_MS } from "./driver-connection.ts";
+import { MARK_LENGTH } from "./element-anchors.ts";
 import type {
   BrowserElementRef,
   BrowserObservationResult,
@@ -24,11 +25,17 @@ const MAX_SNAPSHOT_NODES = 12_000;
 const MAX_SNAPSHOT_SHADOW_ROOTS = 128;
 const MAX_FRAMES = 16;
 const MAX_TEXT_LENGTH = 24_000;
+/** In the outline, and with each reference into the frame. */
+const MAX_FRAME_ADDRESS_LENGTH = 500;
+/** A page may not write what looks like a heading of ours. */
+const OWN_HEADING = /^([ \p{Format}]*)(?=\[(?:Frame |Active modal\]))/gmu;
 /** For a frame that is not the main one. */
 const FRAME_TIMEOUT_MS = 1500;
-
-/** The outline names references by so much of their beginning. */
-const MARK_LENGTH = 6;
+/** So long a page that has just changed must have stood still. */
+const REST_MS = 100;
+const REST_CHECK_MS = 25;
+const REST_TIMEOUT_MS = 500;
+const RESTLESS_MS = 10_000;
 
 export async function observe(
   driver: BrowserPageDriver,
@@ -62,71 +69,111 @@ function blockedObservation({
   };
 }
 
+/** Menus and dialogs move while they open: a page that doesn't stand still is looked at once more when it does. */
 function look(
   driver: BrowserPageDriver,
   run: BrowserRun,
   mode: BrowserObservationMode,
 ): Promise<BrowserObservationResult> {
+  const { clock } = driver;
   return driver.run(run, async (page) => {
-    const { documentEpoch } = driver;
-    const before = await viewportOf(driver);
-    // By now the shell has heard of whatever the last action has changed.
-    const generation = run.presentGeneration();
-    // Both are of the same moment, as far as the page stands still between the two looks at its viewport.
-    const snapshot = takeSnapshot(driver, generation);
-    const { invalidationEpoch } = driver;
-    const picture = mode === "dom" ? null : await takePicture(driver, page, run, snapshot);
-    const { refs, text, truncated } = await snapshot;
-    const viewport = await viewportOf(driver);
-    run.assertCurrent();
-    const isConsistent =
-      driver.documentEpoch === documentEpoch &&
-      // A reference that has ended meanwhile would only mislead.
-      driver.invalidationEpoch === invalidationEpoch &&
-      run.presentGeneration() === generation &&
-      sameViewport(before, viewport);
-    const observationId = `observation-${randomUUID()}`;
-    const image = isConsistent && picture && "dataBase64" in picture ? picture : null;
-    const imageId = `image-${randomUUID()}`;
-    driver.latestVisual = image && {
-      observationId,
-      imageId,
-      documentEpoch,
-      generation,
-      viewport,
-      imageWidth: image.width,
-      imageHeight: image.height,
-      dataBase64: image.dataBase64,
-    };
-    return {
-      observation: {
-        observationId,
-        documentEpoch,
-        capturedAt: new Date(driver.clock.wall()).toISOString(),
-        consistency: isConsistent ? "consistent" : "changed",
-        consistencyScope: "main-document-and-viewport",
-        text,
-        refs: isConsistent ? refs : [],
-        truncated,
-        viewport,
-        browserState: driver.browserState,
-        imageStatus: image ? "available" : mode === "dom" ? "omitted" : "unavailable",
-        ...(picture && "imageError" in picture && picture),
-        ...(image && {
-          image: {
-            imageId,
-            width: image.width,
-            height: image.height,
-            viewportWidth: viewport.width,
-            viewportHeight: viewport.height,
-            coordinateSpace: "image-pixels",
-            mimeType: "image/png",
-          },
-        }),
-      },
-      ...(image && { dataBase64: image.dataBase64 }),
-    };
+    const isConsistent = ({ observation }: BrowserObservationResult) =>
+      observation.consistency === "consistent";
+    const first = await lookOnce(driver, page, run, mode);
+    if (isConsistent(first) || clock.monotonic() < driver.restlessUntil) return first;
+    const rests = await comesToRest(driver);
+    // The page may go meanwhile. What was seen before is as true as it was.
+    const second = await lookOnce(driver, page, run, mode).catch(() => first);
+    if (!rests || !isConsistent(second)) driver.restlessUntil = clock.monotonic() + RESTLESS_MS;
+    return second;
   });
+}
+
+async function comesToRest(driver: BrowserPageDriver): Promise<boolean> {
+  const { clock } = driver;
+  let isLate = false;
+  const rest = async () => {
+    let last = await viewportOf(driver);
+    let since = clock.monotonic();
+    while (!isLate && clock.monotonic() - since < REST_MS) {
+      await sleep(clock, REST_CHECK_MS);
+      const next = await viewportOf(driver);
+      if (!sameViewport(last, next)) since = clock.monotonic();
+      last = next;
+    }
+    return true;
+  };
+  const tooLate = () => {
+    isLate = true;
+    return false;
+  };
+  return inTime(clock, REST_TIMEOUT_MS, rest(), tooLate).catch(() => false);
+}
+
+async function lookOnce(
+  driver: BrowserPageDriver,
+  page: ClientPage,
+  run: BrowserRun,
+  mode: BrowserObservationMode,
+): Promise<BrowserObservationResult> {
+  const { documentEpoch } = driver;
+  const before = await viewportOf(driver);
+  // By now the shell has heard of whatever the last action has changed.
+  const generation = run.presentGeneration();
+  // Both are of the same moment, as far as the page stands still between the two looks at its viewport.
+  const snapshot = takeSnapshot(driver, generation);
+  const { invalidationEpoch } = driver;
+  const picture = mode === "dom" ? null : await takePicture(driver, page, run, snapshot);
+  const { refs, text, truncated } = await snapshot;
+  const viewport = await viewportOf(driver);
+  run.assertCurrent();
+  const isConsistent =
+    driver.documentEpoch === documentEpoch &&
+    // A reference that has ended meanwhile would only mislead.
+    driver.invalidationEpoch === invalidationEpoch &&
+    run.presentGeneration() === generation &&
+    sameViewport(before, viewport);
+  const observationId = `observation-${randomUUID()}`;
+  const image = isConsistent && picture && "dataBase64" in picture ? picture : null;
+  const imageId = `image-${randomUUID()}`;
+  driver.latestVisual = image && {
+    observationId,
+    imageId,
+    documentEpoch,
+    generation,
+    viewport,
+    imageWidth: image.width,
+    imageHeight: image.height,
+    dataBase64: image.dataBase64,
+  };
+  return {
+    observation: {
+      observationId,
+      documentEpoch,
+      capturedAt: new Date(driver.clock.wall()).toISOString(),
+      consistency: isConsistent ? "consistent" : "changed",
+      consistencyScope: "main-document-and-viewport",
+      text,
+      refs: isConsistent ? refs : [],
+      truncated,
+      viewport,
+      browserState: driver.browserState,
+      imageStatus: image ? "available" : mode === "dom" ? "omitted" : "unavailable",
+      ...(picture && "imageError" in picture && picture),
+      ...(image && {
+        image: {
+          imageId,
+          width: image.width,
+          height: image.height,
+          viewportWidth: viewport.width,
+          viewportHeight: viewport.height,
+          coordinateSpace: "image-pixels",
+          mimeType: "image/png",
+        },
+      }),
+    },
+    ...(image && { dataBase64: image.dataBase64 }),
+  };
 }
 
 /** Or why there is none. The page's text is worth having without. */
@@ -218,10 +265,10 @@ async function takeSnapshot(driver: BrowserPageDriver, generation: number): Prom
       continue;
     }
     const { descriptions, isModal, text } = look;
-    const url = frame === mainFrame ? null : frame.url();
+    const url = frame === mainFrame ? null : frame.url().slice(0, MAX_FRAME_ADDRESS_LENGTH);
     if (isModal) texts.push("[Active modal]");
-    if (url !== null) texts.push(`[Frame ${url.slice(0, 500)}]`);
-    texts.push(text);
+    if (url !== null) texts.push(`[Frame ${url}]`);
+    texts.push(text.replace(OWN_HEADING, "$1text: "));
     const room = MAX_REFS - refs.length;
     truncated ||= look.truncated || descriptions.length > room;
     descriptions.slice(0, room).forEach((description, index) => {
@@ -231,7 +278,7 @@ async function takeSnapshot(driver: BrowserPageDriver, generation: number): Prom
         ref,
         ...description,
         ...(isModal && { modal: true }),
-        ...(url !== null && { frameUrl: url.slice(0, 8192) }),
+        ...(url !== null && { frameUrl: url }),
       });
     });
   }

@@ -27,7 +27,8 @@ export const elementWords: typeof ElementWordsMaker = () => {
   const childrenOf = (element: Element): Iterable<Node> => {
     if (element.shadowRoot) return element.shadowRoot.childNodes;
     const assigned = element instanceof HTMLSlotElement ? element.assignedNodes() : [];
-    return assigned.length ? assigned : element.childNodes;
+    // Some components tell their page only of the nodes that it has given them.
+    return assigned.length ? assigned : Reflect.get(Node.prototype, "childNodes", element);
   };
 
   const MAX_PARTS = 200;
@@ -103,13 +104,19 @@ export const elementWords: typeof ElementWordsMaker = () => {
 
   const labelOf = (element: Element) =>
     firstOf(element, textOfIds, attribute("aria-label"), textOfLabels, textOfButton);
+  /** A character of an icon font says nothing. */
+  const isWords = (text: string) => /[^\s\p{Private_Use}]/u.test(text);
+  const wordsIn = (element: Element) => {
+    const text = renderedText(element) ?? "";
+    return isWords(text) ? text : "";
+  };
   const nameOf = (element: Element) =>
-    firstOf(element, labelOf, renderedText, attribute("placeholder"), attribute("title"));
+    firstOf(element, labelOf, wordsIn, attribute("placeholder"), attribute("title"));
 
   // Some sites do it by style, so that browsers don't offer to keep the password.
   const isMasked = (element: Element) =>
     (element instanceof HTMLInputElement && element.type === "password") ||
     !/^(none)?$/.test(getComputedStyle(element).getPropertyValue("-webkit-text-security"));
 
-  return { squeeze, roleOf, childrenOf, labelOf, nameOf, isMasked };
+  return { squeeze, isWords, roleOf, childrenOf, labelOf, nameOf, isMasked };
 };

@@ -1,18 +1,49 @@
 import type { labelPartOver as LabelPartOver } from "../in-page.js";
 
-/** Where a page draws a checkbox itself, a part of the checkbox's own label lies over it, and a user clicks that. */
+/**
+ * Pages draw checkboxes, radio buttons and lists themselves, and hide the real control under its own label or elsewhere. A user
+ * clicks the label then.
+ */
 export const labelPartOver: typeof LabelPartOver = (element) => {
-  const isTicked = element instanceof HTMLInputElement && /^(checkbox|radio)$/.test(element.type);
-  if (!isTicked || element.disabled) return null;
-  element.scrollIntoView({ block: "nearest", inline: "nearest", behavior: "instant" });
-  const { height, left, top, width } = element.getBoundingClientRect();
+  const isPressed =
+    element instanceof HTMLButtonElement ||
+    (element instanceof HTMLInputElement && /^(checkbox|radio)$/.test(element.type));
+  const labels = isPressed && !element.disabled ? [...(element.labels ?? [])] : [];
   const root = element.getRootNode() as Document | ShadowRoot;
-  const part = root.elementFromPoint(left + width / 2, top + height / 2);
-  const label = [...(element.labels ?? [])].find((each) => each.contains(part));
-  if (!part || !label || part === element) return null;
-  // It would do something of its own.
-  const other = part.closest(
-    "a, button, input, select, textarea, summary, [role], [tabindex], [contenteditable]",
-  );
-  return other && label.contains(other) && other !== label ? null : part;
+
+  const middleOf = (target: Element) => {
+    const { height, left, top, width } = target.getClientRects()[0] ?? target.getBoundingClientRect();
+    return [left + width / 2, top + height / 2] as const;
+  };
+  const isInView = (target: Element) => {
+    const [x, y] = middleOf(target);
+    return x >= 0 && y >= 0 && x < innerWidth && y < innerHeight;
+  };
+  /** A text in a slot counts as its component's, which the engine names first then. */
+  const hitOf = (target: Element) =>
+    root.elementsFromPoint(...middleOf(target)).find((each) => root.contains(each) || each.assignedSlot);
+  /** From the element up to what holds it, in the tree as it is shown. */
+  const wayUp = (from: Element | undefined, to: Element) => {
+    const way: Element[] = [];
+    for (let each: Element | null = from ?? null; each; each = each.assignedSlot ?? each.parentElement) {
+      if (each === to) return way;
+      way.push(each);
+    }
+    return null;
+  };
+  /** It would do something of its own. */
+  const isOther = (each: Element) =>
+    each !== element &&
+    each.matches("a, button, input, select, textarea, summary, [role], [tabindex], [contenteditable]");
+
+  const [first] = labels;
+  if (!first) return null;
+  if (![element, ...labels].some(isInView)) first.scrollIntoView({ block: "center", behavior: "instant" });
+  const hit = hitOf(element);
+  if (wayUp(hit, element)) return null;
+  for (const label of labels) {
+    const way = wayUp(hit, label);
+    if (way) return way.some(isOther) ? null : (hit ?? null);
+  }
+  return labels.find((label) => wayUp(hitOf(label), label)?.some(isOther) === false) ?? null;
 };

@@ -133,6 +133,13 @@ export const lookAtFrame: typeof LookAtFrame = (makeWords, outline, limits) => {
     };
   };
 
+  /** Where the keyboard writes, like the editor of a cell that comes after thousands of cells. */
+  const focusedElement = () => {
+    let focused = document.activeElement;
+    while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
+    return focused && focused !== document.body && isVisible(focused) ? [focused] : [];
+  };
+
   const dialogs = document.querySelectorAll(
     "dialog:modal, [role=dialog][aria-modal=true], [role=alertdialog]",
   );
@@ -140,7 +147,8 @@ export const lookAtFrame: typeof LookAtFrame = (makeWords, outline, limits) => {
   const found = collect(modal ?? document);
   const clickable = new Set([...found.clickable, ...(modal ? collectBeside(modal) : [])]);
   const all = new Set([...clickable, ...found.readable]);
-  const first = all.size > limits.maxRefs ? [...clickable].filter(isInView) : [];
+  const first = all.size > limits.maxRefs ? [...focusedElement(), ...[...clickable].filter(isInView)] : [];
+  for (const element of first) clickable.add(element);
   const elements = [...new Set([...first, ...all])].slice(0, limits.maxRefs);
   const marks = elements.map((element, index) => [element, limits.marks[index] ?? ""] as const);
   const look = {

@@ -1,5 +1,6 @@
 import { beforeEach, expect, it } from "vitest";
 import type { CaptureSource } from "../../platform/storage.ts";
+import { browserHostBlockers } from "../surface/browser-targets.ts";
 import type { NativeWorkbenchPermissionRequest } from "../surface/surface-events.ts";
 import { SITE, settle, TestWorkbench } from "../testing.ts";
 import type { PermissionRules } from "./permission-rules.ts";
@@ -54,8 +55,11 @@ it("puts each question to the user, and remembers what was allowed: there, to th
   expect([...questions("tab"), ...questions("other")].map(({ permission }) => permission)).toEqual([
     ...["camera", "camera-and-microphone", "camera", "media", "geolocation", "camera"],
   ]);
+  for (let times = 0; times < 9; times++) askedAgain.push(ask("tab", "geolocation"));
+  // The agent hears of each question once.
+  expect(browserHostBlockers(bench.record("tab"))).toHaveLength(4);
   await bench.clock.advance(30_000);
-  expect(await Promise.all(askedAgain)).toEqual([false, false, false, false, false]);
+  expect(new Set(await Promise.all(askedAgain))).toEqual(new Set([false]));
 });
 
 it("answers a page exactly once, whoever comes first", async () => {

@@ -116,15 +116,18 @@ export function isUnresponsive(
 }
 
 export function browserHostBlockers(record: NativeWorkbenchSurfaceRecord): BrowserHostBlocker[] {
-  const blockers: BrowserHostBlocker[] = record.permissions.pending.map(
-    ({ requestId, permission, origin }) => ({
-      kind: "permission",
-      id: requestId,
-      permission,
-      origin,
-      requiresUser: true,
-    }),
+  // A page may ask the same some thousand times.
+  const questions = record.permissions.pending.filter(
+    ({ origin, permission }, index, all) =>
+      all.findIndex((other) => other.origin === origin && other.permission === permission) === index,
   );
+  const blockers: BrowserHostBlocker[] = questions.map(({ requestId, permission, origin }) => ({
+    kind: "permission",
+    id: requestId,
+    permission,
+    origin,
+    requiresUser: true,
+  }));
   if (record.logins.isAsking) blockers.push({ kind: "authentication", requiresUser: true });
   const chooser = record.pageDriver?.pendingFileChooser;
   if (chooser) blockers.push({ kind: "file_chooser", requiresUser: false, ...chooser });
