@@ -151,6 +151,7 @@ describe("the end of a gateway child", () => {
   });
 
   it("is noticed although a process that it left behind holds its output open", async () => {
+    gatewayState.status = "ready";
     const child = run("sleep 30 & echo $!; kill -9 $$");
     const exited = once(child, "exit");
     const pid = await new Promise<number>((resolve) => {
@@ -158,6 +159,9 @@ describe("the end of a gateway child", () => {
     });
     try {
       await exited;
+      // Somebody else may have its port already.
+      expect(gatewayState.status).toBe("stopped");
+      expect(terminalError).not.toHaveBeenCalled();
       const closed = once(child, "close");
       await clock.advance(2000);
       await closed;

@@ -110,7 +110,11 @@ export class GatewayChildHandlers {
   }
 
   #onExit(): void {
-    const { children, cleanup, clock, exit } = this.#deps;
+    const { children, cleanup, clock, connection, exit } = this.#deps;
+    // Whoever takes the port from now on must not get the user's requests. What happens next is decided at the close.
+    if (this.#isCurrent && connection.gatewayState.status === "ready") {
+      connection.transitionGatewayConnection({ status: "stopped" });
+    }
     if (!exit.isQuitting && !exit.updateApplying) {
       if (children.stopping.has(this.#child)) cleanup.retireStoppedGatewayProcessCleanup(this.#child);
       else cleanup.retireCrashedGatewayProcessCleanup(this.#child);
