@@ -35,7 +35,6 @@ export function currentBootResumeAuthority(deps: BootResumeAuthorityDeps): BootR
     exit.isStaying &&
     !writers.closed &&
     isLiving() &&
-    !children.stopping.has(child) &&
     connection.gatewayProfileKey === open.profileKey;
   return { child, isCurrent };
 }

@@ -9,7 +9,7 @@ import { FakeClock, settle } from "../../../hosts/memory/fake-clock.ts";
 import { ExitState } from "../../core/exit-state.ts";
 import { GatewayChildren } from "../gateway-children.ts";
 import type { GatewayConnection } from "../gateway-connection.ts";
-import { initialGatewayState } from "../gateway-state.ts";
+import { type GatewayState, initialGatewayState } from "../gateway-state.ts";
 import { desktopProfileFingerprint } from "../ownership/ownership-record.ts";
 import { GATEWAY_SHUTDOWN_KILL_AFTER_MS, GatewayStop, type GatewayStopDeps } from "./gateway-stop.ts";
 
@@ -23,12 +23,14 @@ describe("GatewayStop", () => {
   const fetchOlder = vi.fn(async () => new Response(null, { status: 202 }));
   const cancelRestart = vi.fn();
   const clearReusableGatewayState = vi.fn();
+  let gatewayState: GatewayState;
 
   beforeEach(() => {
     vi.clearAllMocks();
     stateDir = mkdtempSync(join(tmpdir(), "gateway-stop-"));
     clock = new FakeClock();
     children = new GatewayChildren();
+    gatewayState = { ...initialGatewayState(), url: URL_OF_GATEWAY, owned: true, status: "ready" };
   });
   afterEach(() => {
     for (const child of started.splice(0)) child.kill("SIGKILL");
@@ -36,7 +38,6 @@ describe("GatewayStop", () => {
   });
 
   function stopOn(platform: NodeJS.Platform, more: Partial<GatewayStopDeps> = {}): GatewayStop {
-    const gatewayState = { ...initialGatewayState(), url: URL_OF_GATEWAY, owned: true };
     const connection: Partial<GatewayConnection> = {
       gatewayState,
       transitionGatewayConnection: () => {},
@@ -183,6 +184,10 @@ describe("GatewayStop", () => {
     stop.installGatewayShutdownRequestInterceptor({ page: { storage: { observeRequests } } });
     stop.installGatewayShutdownRequestInterceptor({ page: { storage: { observeRequests } } });
     expect(observeRequests).toHaveBeenCalledOnce();
+    gatewayState.status = "starting";
+    request({ url, method });
+    expect(children.stopping.size).toBe(0);
+    gatewayState.status = "ready";
     request({ url, method });
     expect(children.stopping.size).toBe(isWanted ? 1 : 0);
     expect(cancelRestart).toHaveBeenCalledTimes(isWanted ? 1 : 0);

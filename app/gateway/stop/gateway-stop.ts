@@ -89,10 +89,14 @@ export class GatewayStop {
     return origin === new URL(current).origin && pathname === "/api/system/shutdown";
   }
 
-  /** The Control UI has asked the current gateway to shut down: its exit is no crash. */
+  /**
+   * The Control UI has asked the current gateway to shut down: its exit is no crash. One that is not ready yet refuses,
+   * whichever frame asks, and its start must not wait for an end that never comes.
+   */
   noteGatewayShutdownRequest(url: string, method: string): void {
     const { children, connection } = this.#deps;
-    if (!children.current || !connection.gatewayState.owned) return;
+    const { owned, status } = connection.gatewayState;
+    if (!children.current || !owned || status !== "ready") return;
     if (!this.isCurrentGatewayShutdownRequest(url, method)) return;
     this.trackStoppingGatewayProcess(children.current, "shutdown_endpoint");
     this.#deps.cancelGatewayUnexpectedExitRestart("Gateway shutdown endpoint requested", false);

@@ -26,6 +26,10 @@ export interface BootResumeDeps extends BootResumeAuthorityDeps {
     resumeOwnedGatewayStartup(authority: Authority): Promise<GatewayState | null>;
     observeLateOwnedGatewayReadiness(): void;
     dropLateReadiness(): void;
+    /** The gateway has to come back. */
+    owe(): void;
+    /** Brings it back as soon as nothing keeps it away any more. */
+    settle(): void;
   };
   readonly telemetry: GatewayTelemetry;
   readonly surfaces: { readonly hasBrowserTabs: boolean };
@@ -59,7 +63,8 @@ export class BootResume {
   }
 
   async resumeBootStartup(): Promise<BootActionResult> {
-    const { boot, documents, gateway, surfaces, telemetry } = this.#deps;
+    const { boot, documents, gateway, openFlow, surfaces, telemetry } = this.#deps;
+    const { revision } = openFlow;
     gateway.dropLateReadiness();
     this.#deps.forgetSecretStorageChoice();
     const joined = gateway.gatewayStartPromise;
@@ -79,7 +84,7 @@ export class BootResume {
     if (!surfaces.hasBrowserTabs) await documents.loadBootPage();
     if (authority && !authority.isCurrent()) {
       finish();
-      return { ok: true };
+      return this.#giveWay(revision);
     }
     try {
       const state = await (joined ?? (authority ? gateway.resumeOwnedGatewayStartup(authority) : null));
@@ -94,6 +99,8 @@ export class BootResume {
       return { ok: true };
     } catch (failure) {
       finish(failure);
+      // A newer operation drives the gateway from here: nothing went wrong.
+      if (failure instanceof GatewayStartSupersededError) return this.#giveWay(revision);
       return this.#fail(failure, authority?.isCurrent() === true);
     }
   }
@@ -119,10 +126,22 @@ export class BootResume {
     telemetry.finishAppStartSuccess();
   }
 
+  /**
+   * Somebody else goes first. Whoever stops the gateway brings it back, and a newer request its own. While it lives, nobody
+   * else would go on when the way is free, also with one that was ready before and is still to be proven anew.
+   */
+  #giveWay(revision: number): BootActionResult {
+    const { connection, gateway, openFlow } = this.#deps;
+    if (openFlow.revision === revision && currentBootResumeAuthority(this.#deps)) {
+      connection.transitionGatewayConnection({ status: "starting", error: null });
+      gateway.owe();
+      gateway.settle();
+    }
+    return { ok: true };
+  }
+
   #fail(failure: unknown, holds: boolean): BootActionResult {
     const { boot, children, connection, gateway, log } = this.#deps;
-    // A newer operation drives the gateway from here: nothing went wrong.
-    if (failure instanceof GatewayStartSupersededError) return { ok: true };
     const error = messageOf(failure);
     if (!holds) {
       const code = failure instanceof DesktopStartupError ? { code: failure.code } : {};

@@ -364,12 +364,40 @@ describe("Resume", () => {
   it("adopts the living gateway, and gives up in silence when it may not act any more", async () => {
     await open();
     stage.published.length = 0;
+    // A frame has asked it to shut down, and it has refused.
+    const { current, stopping } = stage.children;
+    if (current) stopping.add(current);
     expect(await stage.resume.resumeStartup()).toEqual({ ok: true });
     expect([stage.page?.url, stage.published]).toEqual([CONTROL_UI, ["ready"]]);
 
+    stage.comebacks.length = 0;
     stage.writers.close("update");
     expect(await stage.resume.resumeStartup()).toEqual({ ok: true });
     expect([stage.page?.url, stage.published]).toEqual([BOOT_PAGE, ["ready"]]);
+    expect(stage.comebacks).toEqual(["owed", "settled"]);
+  });
+
+  it.each<[string, boolean, () => void]>([
+    ["lets it live", true, () => {}],
+    [
+      "stops it",
+      false,
+      () => {
+        stage.children.current = null;
+      },
+    ],
+    ["opens the application", false, () => void stage.openFlow.advance()],
+  ])("gives way to somebody who %s: the gateway comes back by itself: %s", async (_, isOwed, happen) => {
+    await open();
+    stage.comebacks.length = 0;
+    stage.resumeGateway = async () => {
+      happen();
+      throw new GatewayStartSupersededError();
+    };
+    expect(await stage.resume.resumeStartup()).toEqual({ ok: true });
+    expect(stage.comebacks).toEqual(isOwed ? ["owed", "settled"] : []);
+    // One that counts as ready would not come back.
+    expect(stage.connection.gatewayState.status).toBe(isOwed ? "starting" : "ready");
   });
 
   it("closes no web page of the user", async () => {
@@ -421,16 +449,12 @@ describe("Resume", () => {
     expect(stage.published).toEqual(["ready"]);
   });
 
-  it("reports its own failure, but not that somebody else took over", async () => {
+  it("reports its own failure", async () => {
     await open();
     stage.resumeGateway = async () => {
       throw new Error("Still broken.");
     };
     expect(await stage.resume.resumeStartup()).toEqual({ ok: false, error: "Still broken." });
     expect(stage.boot.error?.message).toBe("Still broken.");
-    stage.resumeGateway = async () => {
-      throw new GatewayStartSupersededError();
-    };
-    expect(await stage.resume.resumeStartup()).toEqual({ ok: true });
   });
 });
