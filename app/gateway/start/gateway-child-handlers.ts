@@ -152,8 +152,7 @@ export class GatewayChildHandlers {
         reason: "abnormal_exit",
       });
     }
-    this.#log.write(`\n[desktop] ${message}\n`);
-    this.#log.close();
+    this.#log.close(`\n[desktop] ${message}\n`);
     // A child that was stopped or replaced changes nothing that is published.
     if (!isCurrent) return;
     children.current = null;
