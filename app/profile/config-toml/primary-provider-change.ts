@@ -3,7 +3,7 @@
  * since the credential only mirrors them and may be stale. Failures never quote the file, which may hold keys.
  */
 import { recordOf } from "../../core/record.ts";
-import { PROVIDER_BY_ID } from "../catalogs/provider-catalog.ts";
+import { PROVIDER_BY_ID, supportsRouter } from "../catalogs/provider-catalog.ts";
 import {
   DEFAULT_TEXT_ROUTER_TIER,
   defaultRouterTiers,
@@ -26,7 +26,7 @@ import {
   routerConfigTomlLines,
 } from "./router-toml.ts";
 import type { DesktopRouterUpdate } from "./router-update.ts";
-import { assertTiersOfProvider } from "./tier-providers.ts";
+import { assertTiersOfProvider, hasRoutes } from "./tier-providers.ts";
 import {
   parseSavedConfig,
   parseToml,
@@ -60,16 +60,18 @@ export interface DesktopPrimaryProviderChangeOptions {
   readonly requestedRouter: DesktopRouterUpdate;
   /** Given only when the request named a routing mode. */
   readonly requestedMode?: ModelRoutingMode;
+  /** The credential speaks of another provider. Then its routes may still stand in a file that names this one already. */
+  readonly followsOther?: boolean;
 }
 
 /** Null when the file already names this provider, or none: an ordinary save does then. */
 export function prepareDesktopPrimaryProviderChange(
   options: DesktopPrimaryProviderChangeOptions,
 ): DesktopPrimaryProviderChange | null {
-  const { existingRaw, provider, requestedRouter, requestedMode } = options;
+  const { existingRaw, provider, requestedRouter, requestedMode, followsOther = false } = options;
   const config = parseSavedConfig(existingRaw, "changing providers");
   const previousProvider = tomlTextOf(tomlTableOf(config.llm).provider).trim().toLowerCase();
-  if (previousProvider === "" || previousProvider === provider) return null;
+  if (previousProvider === "" || (previousProvider === provider && !followsOther)) return null;
 
   const saved = tomlTableOf(config[ROUTER_TABLE]);
   const ensemble = { ...tomlTableOf(config.llm_ensemble) };
@@ -80,7 +82,9 @@ export function prepareDesktopPrimaryProviderChange(
     ensemble.selection_mode = selectionMode;
   }
   const wasOn = saved.enabled !== false;
-  const isOn = requestedMode ? requestedMode === "tervane_router" : wasOn;
+  // A router that nobody has given routes has none for a provider without a ladder.
+  const canStayOn = wasOn && (hasRoutes(saved) || supportsRouter(provider));
+  const isOn = requestedMode ? requestedMode === "tervane_router" : canStayOn;
 
   const isExplicit = requestedRouter.writeIntent === "replace";
   const binding = isExplicit
@@ -129,12 +133,12 @@ function savedDefaultTier(saved: TomlTable): TextRouterTier {
 }
 
 /**
- * An ensemble of the user's own may go on in the file beside any provider. The credential only takes the mode where
- * the provider has an ensemble: otherwise it could not be read again.
+ * An ensemble or a router of the user's own may go on in the file beside any provider. The credential only takes the mode
+ * where the provider has it too: otherwise it could not be read again.
  */
 function modeAfterChange(provider: string, isRouterOn: boolean, ensemble: TomlTable): ModelRoutingMode {
   if (ensemble.enabled === true && modelRoutingModeAllowed("llm_ensemble", provider)) return "llm_ensemble";
-  return isRouterOn ? "tervane_router" : "direct";
+  return isRouterOn && supportsRouter(provider) ? "tervane_router" : "direct";
 }
 
 /** The saved table with the desktop's keys set anew. Keys that the desktop does not know survive in their order. */

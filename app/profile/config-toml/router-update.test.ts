@@ -15,6 +15,7 @@ const options: DesktopRouterUpdateOptions = {
   providerChangedWithoutConfig: false,
   switchesRouter: false,
   lacksLadder: false,
+  changesWithoutRoutes: false,
 };
 const edited = { c3: { provider: "openai", model: "gpt-6" } };
 const described = { c3: { description: "Mine.", imageOnly: false } };

@@ -41,6 +41,8 @@ export interface DesktopRouterUpdateOptions {
   readonly switchesRouter: boolean;
   /** The file has no routes that a router could be switched on with. */
   readonly lacksLadder: boolean;
+  /** The provider changes, and the file has no routes that could stay. */
+  readonly changesWithoutRoutes: boolean;
 }
 
 export function resolveDesktopRouterUpdate(options: DesktopRouterUpdateOptions): DesktopRouterUpdate {
@@ -55,19 +57,24 @@ export function resolveDesktopRouterUpdate(options: DesktopRouterUpdateOptions):
   if (options.freshConfig || payload.routerResetToRecommended === true) {
     return recommended(DEFAULT_TEXT_ROUTER_TIER);
   }
-  const stored = existing?.routerTiers ?? defaultTiers;
+  const saved = existing?.routerTiers ?? {};
+  const stored = Object.keys(saved).length > 0 ? saved : defaultTiers;
   const requested = recordOf(payload.routerTiers);
   const routerTiers = requested
     ? normalizeRouterTiers(requested, defaultTiers)
     : normalizeRouterTiers(stored, stored);
-  const tiersChanged = requested !== null && semanticForm(routerTiers) !== semanticForm(stored);
+  // A page sends back what it was shown. That is no edit, also when another provider's ladder has more tiers.
+  const tiersChanged =
+    requested !== null &&
+    semanticForm(routerTiers) !== semanticForm(normalizeRouterTiers(stored, defaultTiers));
   const defaultTierChanged =
     (payload.routerDefaultTier ?? null) !== null &&
     routerDefaultTier !== (existing?.routerDefaultTier ?? DEFAULT_TEXT_ROUTER_TIER);
   const edited = tiersChanged || defaultTierChanged;
   // Never guessed from a ladder that happens to equal the catalog's.
   const routerPresetBinding = edited ? "custom" : normalizeRouterPresetBinding(existing?.routerPresetBinding);
-  if (options.providerChangedWithoutConfig && routerPresetBinding === "follow_primary") {
+  const followsProvider = options.providerChangedWithoutConfig && routerPresetBinding === "follow_primary";
+  if (followsProvider || (options.changesWithoutRoutes && !edited)) {
     return recommended(routerDefaultTier);
   }
   const { switchesRouter } = options;

@@ -1,6 +1,6 @@
 /** Keeps the router from calling a provider whose key the gateway does not have. */
 import { type RouterTierLadder, TEXT_ROUTER_TIERS } from "../catalogs/router-tiers.ts";
-import { type TomlTable, tomlTextOf } from "./toml-text.ts";
+import { type TomlTable, tomlTableOf, tomlTextOf } from "./toml-text.ts";
 
 /** Refuses a ladder that calls another provider, unless the router's table in `config.toml` allows it. */
 export function assertTiersOfProvider(
@@ -17,6 +17,11 @@ export function assertTiersOfProvider(
       "Saved Router tiers use another provider. Disable Router, reset to recommended routes, or resolve the provider change in Model Routing.",
     );
   }
+}
+
+/** Whether the router's table says by itself which models it picks from. */
+export function hasRoutes({ tiers, tier_profile }: TomlTable): boolean {
+  return Object.keys(tomlTableOf(tiers)).length > 0 || tomlTextOf(tier_profile).trim() !== "";
 }
 
 /** The gateway's own rule: which text tiers can be called, given the ensemble's settings. */

@@ -1,6 +1,6 @@
-import { serviceOf } from "../config-toml/model-service.ts";
+import { credentialOfConfigText, lacksOnlyKey, serviceOf } from "../config-toml/model-service.ts";
 import { readTomlTable } from "../config-toml/toml-scanner.ts";
-import { type DesktopCredential, normalizeDesktopCredential } from "../credential/desktop-credential.ts";
+import type { DesktopCredential } from "../credential/desktop-credential.ts";
 
 /** An import whose provider still waits for its key. Until that is settled, no saved key is used. */
 export interface OpenImport {
@@ -12,18 +12,28 @@ export interface OpenImport {
 
 /**
  * What the settings begin with. While an import waits for its key, a credential from before it speaks of a service that has been
- * replaced: that of the imported profile stands in its place, which lacks nothing but the key. Not so once `config.toml` names
- * another service than the import.
+ * replaced: that of the imported profile stands in its place.
  */
 export function credentialSinceImport(
   saved: DesktopCredential | null,
   config: string | null,
   open: OpenImport | null,
 ): DesktopCredential | null {
-  if (!saved || config === null || open?.phase !== "needs-setup" || !open.committedTransactionId)
-    return saved;
-  const service = serviceOf(readTomlTable(config, "llm") ?? {});
-  if (!service.provider || service.provider !== open.provider.trim().toLowerCase()) return saved;
+  return (saved && importedCredential(config, open)) ?? saved;
+}
+
+/** For a profile without a credential: that of the service that its `config.toml` names. Null when more than the key is missing. */
+export function lackingItsKey(config: string | null, open: OpenImport | null): DesktopCredential | null {
+  const imported = importedCredential(config, open);
+  if (imported || config === null || !lacksOnlyKey(config)) return imported;
+  return credentialOfConfigText(config);
+}
+
+/** Null when no import waits for its key, and once `config.toml` names another service than the import. */
+function importedCredential(config: string | null, open: OpenImport | null): DesktopCredential | null {
+  if (config === null || open?.phase !== "needs-setup" || !open.committedTransactionId) return null;
+  const { provider } = serviceOf(readTomlTable(config, "llm") ?? {});
+  if (!provider || provider !== open.provider.trim().toLowerCase()) return null;
   const { committedTransactionId: importTransactionId } = open;
-  return normalizeDesktopCredential({ ...service, configAuthority: "profile", importTransactionId });
+  return { ...credentialOfConfigText(config), configAuthority: "profile", importTransactionId };
 }

@@ -99,3 +99,87 @@ test.each([
   const all = { apiKey: "k", searchApiKey: "", ...keys };
   expect(() => assertDesktopSettingsComplete(plan(null, request), all)).toThrow(message);
 });
+
+const file = (provider: string, model: string, more = "") =>
+  `[llm]\nprovider = "${provider}"\nmodel = "${model}"\nbase_url = "https://file"\n${more}`;
+const tier = (provider: string) => `[tervane_router.tiers.c1]\nprovider = "${provider}"\nmodel = "m"\n`;
+const BOUND = `[tervane_router]\npreset_binding = "follow_primary"\n`;
+const own = { model: "own", baseUrl: "https://file" };
+
+test.each<[string, typeof routed | null, string, object, object]>([
+  ["an import", routed, file("openrouter", "own"), {}, { ...own, modelRoutingMode: "tervane_router" }],
+  ["one without a router", routed, file("anthropic", "own"), {}, { ...own, modelRoutingMode: "direct" }],
+  [
+    "one with routes of its own",
+    direct,
+    file("openrouter", "own", tier("openrouter")),
+    {},
+    { ...own, routerTiers: { c1: { provider: "openrouter", model: "m" } } },
+  ],
+  [
+    "a page's whole form",
+    routed,
+    file("openrouter", "own", tier("openrouter")),
+    {
+      model: "own",
+      modelRoutingMode: "tervane_router",
+      routerTiers: { c1: { provider: "openrouter", model: "m" } },
+    },
+    { ...own, routerTiers: { c1: { model: "m" } } },
+  ],
+  [
+    "a change of nothing but the provider",
+    { ...routed, baseUrl: "https://file" },
+    file("gemini", routed.model, `${BOUND}${tier("openai")}`),
+    {},
+    {
+      model: "gemini-3.5-flash",
+      baseUrl: expect.stringContaining("googleapis"),
+      routerTiers: { c1: { provider: "gemini" } },
+    },
+  ],
+  ["no credential at all", null, file("openai", "own"), {}, own],
+])("after %s, the file tells of its service", (_what, saved, config, more, expected) => {
+  const { provider } = config.match(/provider = "(?<provider>\w+)"/)?.groups ?? {};
+  expect(plan(saved, { provider, ...more }, config).fields).toMatchObject(expected);
+});
+
+test("a file without routes gets those of the provider that is chosen, also when its router was switched off before", () => {
+  const ladder = { c1: { provider: "gemini" } };
+  for (const saved of [null, direct]) {
+    const config = file("openai", "own", "[tervane_router]\nenabled = true\n");
+    const { fields, primaryChange } = plan(saved, { provider: "gemini" }, config);
+    expect(fields).toMatchObject({ modelRoutingMode: "tervane_router", routerTiers: ladder });
+    expect(primaryChange?.routerLines).toContain("[tervane_router.tiers.c1]");
+  }
+  // As earlier versions have left them.
+  const stuck = {
+    ...normalizeDesktopCredential({ provider: "gemini", modelRoutingMode: "direct" }),
+    routerTiers: {},
+  };
+  const off = file("gemini", "own", "[tervane_router]\nenabled = false\n");
+  const { fields } = plan(stuck, { modelRoutingMode: "tervane_router" }, off);
+  expect(fields).toMatchObject({ routerTiers: ladder });
+  // Nor does anything stand in the way of a service without a ladder.
+  const local = plan(null, { provider: "ollama", model: "m" }, file("anthropic", "own"));
+  expect(local.fields).toMatchObject({ provider: "ollama", model: "m", modelRoutingMode: "direct" });
+});
+
+test("whoever ends an ensemble, or goes back to the file's provider, gets no routes of another one", () => {
+  const foreign = tier("openrouter");
+  const cindervault = normalizeDesktopCredential({
+    provider: "cindervault",
+    model: "own",
+    modelRoutingMode: "llm_ensemble",
+    routerTiers: { c1: { provider: "openrouter", model: "m" } },
+  });
+  const config = file("cindervault", "own", `${foreign}[llm_ensemble]\nenabled = true\n`);
+  const request = { modelRoutingMode: "tervane_router" };
+  expect(() => plan(cindervault, request, config)).toThrow("Saved Router tiers use another provider.");
+  expect(() => plan(routed, { provider: "cindervault", ...request }, config)).toThrow("Saved Router tiers");
+  expect(plan(cindervault, { searchProvider: "brave" }, config).fields.model).toBe("own");
+  const reset = { ...request, routerResetToRecommended: true };
+  expect(plan(cindervault, reset, config).fields.routerTiers).toMatchObject({
+    c1: { provider: "cindervault" },
+  });
+});

@@ -14,8 +14,8 @@ import { resolveDesktopTelemetryConsent } from "../config-toml/telemetry-consent
 import type { CredentialStore } from "../credential/credential-store.ts";
 import { type DesktopCredential, serializeDesktopCredential } from "../credential/desktop-credential.ts";
 import type { EncryptedSecret, SecretStorage } from "../credential/secret-storage.ts";
-import { saveImportedKey } from "./imported-key-save.ts";
-import { credentialSinceImport, type OpenImport } from "./open-import.ts";
+import { saveKeyAlone } from "./key-save.ts";
+import { credentialSinceImport, lackingItsKey, type OpenImport } from "./open-import.ts";
 import {
   changesReporting,
   isReportingShownOff,
@@ -71,6 +71,12 @@ interface SettingsDraft {
   readonly plan: SettingsPlan;
   readonly keys: SettingsKeys;
   readonly completingOnboarding: boolean;
+}
+
+/** The language only accompanies a request. */
+function namesOnlyKey(payload: DesktopSettingsPayload): boolean {
+  const names = Object.keys(payload).filter((name) => name !== "locale");
+  return names.join() === "apiKey" && Boolean(payload.apiKey?.trim());
 }
 
 export interface SettingsSaveOptions {
@@ -150,11 +156,13 @@ export class SettingsSave {
       const credential = own && { ...own, disableNetworkObservability };
       return saveReporting(this.#deps, payload, { ...saved, credential }, pause);
     }
+    // A first key changes nothing of the service that the file names.
+    const unkeyed = own === null && namesOnlyKey(payload) ? lackingItsKey(config, open) : null;
     // Whoever names a provider chooses anew, also the one from before an import.
-    const current = payload.provider?.trim() ? saved : { ...saved, credential: shown };
+    const current = payload.provider?.trim() ? saved : { ...saved, credential: unkeyed ?? shown };
     const credential =
-      current.credential?.configAuthority === "profile"
-        ? await saveImportedKey(this.#deps, payload, current, pause)
+      unkeyed || current.credential?.configAuthority === "profile"
+        ? await saveKeyAlone(this.#deps, payload, current, pause)
         : await this.#save(payload, current, { pause });
     if (payload.provider?.trim() || payload.apiKey?.trim()) await this.#settleImport(credential);
     return credential;

@@ -3,9 +3,8 @@ import {
   SEARCH_PROVIDER_CATALOG,
   type SearchProviderCatalogEntry,
 } from "../catalogs/search-provider-catalog.ts";
-import { serviceOf } from "../config-toml/model-service.ts";
-import { readTomlTable } from "../config-toml/toml-scanner.ts";
-import { type DesktopCredential, normalizeDesktopCredential } from "../credential/desktop-credential.ts";
+import { credentialOfConfigText } from "../config-toml/model-service.ts";
+import type { DesktopCredential } from "../credential/desktop-credential.ts";
 import { isReportingShownOff } from "./reporting-choice.ts";
 
 type ShownFields =
@@ -39,8 +38,7 @@ export function settingsSnapshot(
   config: string | null,
   gatewayState: DesktopSettingsSnapshot["gateway"],
 ): DesktopSettingsSnapshot {
-  const llm = config === null ? null : readTomlTable(config, "llm");
-  const credential = saved ?? normalizeDesktopCredential(serviceOf(llm ?? {}));
+  const credential = saved ?? credentialOfConfigText(config ?? "");
   return {
     provider: credential.provider,
     model: credential.model,

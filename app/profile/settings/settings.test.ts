@@ -648,6 +648,36 @@ disable_network_observability = true\nproduct_analytics_enabled = false\n[mine]\
     expect(profile.read(`${profile.userData}/desktop-credential.import-backup.${IMPORT}.json`)).toBe(earlier);
   });
 
+  it("takes a first key for the service that the file names, and changes nothing of that file", async ({
+    settings,
+  }) => {
+    const { profile, save, secrets, startup } = settings;
+    const mine = `# mine
+[llm]
+provider = "openrouter"
+model = "own"
+api_key_env = "MY_KEY"
+[llm_ensemble]
+members = [{ model = "a" }] # two of them, some day
+`;
+    mkdirSync(profile.home, { recursive: true });
+    for (const provider of ["openrouter", ""]) {
+      writeFileSync(profile.config, mine);
+      rmSync(profile.credential, { force: true });
+      settings.pendingSetup = { ...OPEN_IMPORT, provider };
+      const configManagedByProfile = provider !== "";
+      const shown = { provider: "openrouter", model: "own", apiKeyConfigured: true, configManagedByProfile };
+      expect(await save.saveDesktopSettings({ apiKey: KEY })).toMatchObject(shown);
+      expect(settings.files[0]).toBe(mine);
+      const credential = await startup.prepareDesktopStartupConnection();
+      expect(credential).toMatchObject({ apiKeyEnv: "MY_KEY" });
+      expect(credential && secrets.decryptApiKey(credential)).toBe(KEY);
+    }
+    // The file's model outlives the next save, too.
+    await save.saveDesktopSettings({ searchProvider: "brave", searchApiKey: "search" });
+    expect(settings.config).toMatchObject({ search_provider: "brave", llm: { model: "own" } });
+  });
+
   it("asks for an imported service's key until somebody answers, and hands that service no earlier key", async ({
     settings,
   }) => {

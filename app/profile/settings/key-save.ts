@@ -1,4 +1,6 @@
 import type { DesktopLog } from "../../core/desktop-log.ts";
+import { credentialOfConfig } from "../config-toml/model-service.ts";
+import { parseDesktopNetworkObservabilityPrivacyConfig } from "../config-toml/privacy-toml.ts";
 import { parseSavedConfig, tomlTableOf, tomlTextOf } from "../config-toml/toml-text.ts";
 import type { CredentialStore } from "../credential/credential-store.ts";
 import { type DesktopCredential, serializeDesktopCredential } from "../credential/desktop-credential.ts";
@@ -10,23 +12,23 @@ import type { DesktopSettingsPayload } from "./settings-payload.ts";
 import { runConsentStep, type SettingsTelemetry } from "./settings-telemetry.ts";
 import type { PreparedSettings, SettingsTransaction } from "./settings-transaction.ts";
 
-export interface ImportedKeySaveDeps {
+export interface KeySaveDeps {
   readonly log: DesktopLog;
   readonly credentials: Pick<CredentialStore, "buildImportedDesktopCredential">;
   readonly secrets: Pick<
     SecretStorage,
-    "invalidateSecretStorageBackendCache" | "rememberDecryptedCredentialSecrets"
+    "encryptSecret" | "invalidateSecretStorageBackendCache" | "rememberDecryptedCredentialSecrets"
   >;
   readonly telemetry: SettingsTelemetry;
   readonly transaction: Pick<SettingsTransaction, "applyDesktopSettingsPair">;
 }
 
 /**
- * Replaces the API key of an imported profile, whose `config.toml` keeps its bytes: the new key is for the provider that the
- * file names now. Everything else is changed in that file, by the Control UI.
+ * Saves a key and nothing else: `config.toml` keeps its bytes, and the key is for the provider that it names now. So it is for an
+ * imported profile, where everything else is changed in that file, by the Control UI, and for the first key beside any file.
  */
-export async function saveImportedKey(
-  deps: ImportedKeySaveDeps,
+export async function saveKeyAlone(
+  deps: KeySaveDeps,
   { apiKey = "", locale: _, ...others }: DesktopSettingsPayload,
   { config, credential: existing, credentialText: expectedCredential, profile }: SavedSettings,
   pause: SettingsPause,
@@ -43,10 +45,21 @@ export async function saveImportedKey(
     if (text === null) {
       throw new Error("The imported profile config.toml is missing; recover the profile first.");
     }
-    const llm = tomlTableOf(parseSavedConfig(text, "saving settings").llm);
+    const saved = parseSavedConfig(text, "saving settings");
+    const llm = tomlTableOf(saved.llm);
     const apiKeyEnv = tomlTextOf(llm.api_key_env).trim();
     if (apiKeyEnv && !isKeyVariable(apiKeyEnv)) {
       throw new Error("The api_key_env of this profile's config.toml must end in _KEY or _TOKEN.");
+    }
+    if (existing.configAuthority === "generated") {
+      const secret = secrets.encryptSecret(apiKey.trim());
+      const credential = {
+        ...credentialOfConfig(saved),
+        encryptedApiKey: secret.value,
+        encryption: secret.encryption,
+        disableNetworkObservability: parseDesktopNetworkObservabilityPrivacyConfig(text) === true,
+      };
+      return { credential, credentialText: serializeDesktopCredential(credential), config: text };
     }
     const connection = {
       provider: tomlTextOf(llm.provider).trim() || existing.provider,
