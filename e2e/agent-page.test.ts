@@ -188,13 +188,14 @@ it("leaves the focus to a user who writes in the same tab", async () => {
   const opened = async () => (await surfaces.all("browser-opened")).length;
   const before = await opened();
   let isOpen = false;
-  const opening = open("/files").then(() => {
+  const opening = open("/files").finally(() => {
     isOpen = true;
   });
   while (!isOpen) await write(".");
-  await opening;
+  const { targetRef: other } = await opening;
   expect(await opened()).toBe(before);
   await eventually("the other tab", async () => (await opened()) > before);
+  await call("browser_tab", { targetRef: other, tabAction: "close" });
 
   const mouse = (type: string, x: number) =>
     ui.send("Input.dispatchMouseEvent", { type, x, y: 300, button: "left", buttons: 1, clickCount: 1 });

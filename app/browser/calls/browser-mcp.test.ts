@@ -66,6 +66,9 @@ test("after input with an unknown outcome the agent looks before it acts again",
   });
   expect(await call("browser_act", CLICK)).toMatchObject(REFUSED);
   expect(await call("browser_act", CLICK, {}, "another task")).not.toMatchObject(REFUSED);
+  // A question of the page may be all that there is to see.
+  const answered = await call("browser_handle_dialog", { ...T, dialogId: "d", accept: true });
+  expect(answered).not.toMatchObject(REFUSED);
   await call("browser_observe", T, SEEN);
   expect(await call("browser_act", CLICK)).not.toMatchObject(REFUSED);
 });
@@ -119,7 +122,10 @@ test("only a tab that may exist without a name closes an address to the agent", 
 
   await call("browser_open", { url }, failed("TIMEOUT", { outcome: "unknown" }));
   expect(await call("browser_open", { url })).toMatchObject(REFUSED);
-  expect(await call("browser_open", {})).not.toMatchObject(REFUSED);
+  for (let count = 0; count < 3; count++) {
+    const calledOff = failed("TIMEOUT", { outcome: "not_started" });
+    expect(await call("browser_open", {}, calledOff)).not.toMatchObject(REFUSED);
+  }
 });
 
 test("a batch that stopped half-way is a failure that keeps its observation", async () => {

@@ -132,7 +132,7 @@ export class BrowserRecoveryFaults {
     }
     if (isInput(request) && outcome === "unknown") return count("action");
     // An open that was called off before anything was asked says nothing about anybody.
-    const isCalledOff = request.operation === "open" && targetRef === undefined && origin !== null;
+    const isCalledOff = request.operation === "open" && targetRef === undefined && outcome === "not_started";
     return TRANSIENT_CODES.includes(failure.code) && !isCalledOff ? count(onTarget) : null;
   }
 
@@ -171,6 +171,8 @@ export class BrowserRecoveryFaults {
     let transport: BrowserRecoveryFault | null = null;
     for (const fault of this.#faults.values()) {
       if (fault.scope !== scope || !exhausted(fault)) continue;
+      // Each dialog can be answered once, and until then it keeps the agent from everything that would show a recovery.
+      if (request.operation === "dialog" && !fault.isTerminal) continue;
       if (fault.domain === "transport") {
         if (!isRead(request)) transport = fault;
       } else if (blocks(fault, request)) return fault;

@@ -360,6 +360,15 @@ describe("an action", () => {
     expect((await tab.look("dom")).text).toContain("Ann");
   });
 
+  it("answers a dialog that has opened while it had no connection", async () => {
+    const tab = await browser.open("<p>Here</p>");
+    await tab.evaluate("setTimeout(() => document.querySelector('p').textContent = confirm('Sure?')); 0");
+    await until(async () => tab.driver.pendingDialog !== null);
+    expect((await tab.driver.observe(tab.run())).observation).toMatchObject({ consistency: "blocked" });
+    await answer(tab, tab.driver.pendingDialog?.id);
+    expect((await tab.look("dom")).text).toContain("true");
+  });
+
   function answer(tab: AgentTab, dialogId = "", accept = true, promptText?: string) {
     const request = { operation: "dialog", sessionKey: "chat", targetRef: "page", dialogId, accept } as const;
     return tab.driver.handleDialog({ ...request, ...(promptText && { promptText }) }, tab.run());
@@ -478,6 +487,16 @@ it("shows its cursor above an open dialog, but in no screenshot and in nobody's 
   const { dataBase64, observation } = (await tab.look()).result;
   expect(cursorPixels(Buffer.from(dataBase64 ?? "", "base64"))).toBe(0);
   expect(observation.consistency).toBe("consistent");
+});
+
+it("connects anew when the request that was connecting has ended", async () => {
+  const tab = await browser.open("<p>Here</p>");
+  const ending = new AbortController();
+  const first = tab.driver.observe(tab.run(ending.signal), "dom");
+  await until(async () => tab.driver.transport !== null);
+  const [, second] = [ending.abort(), tab.look("dom")];
+  await expect(first).rejects.toMatchObject({ code: "TIMEOUT" });
+  expect((await second).text).toContain("Here");
 });
 
 it("waits no longer for a page that hangs than its request allows", async () => {

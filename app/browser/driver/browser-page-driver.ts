@@ -64,8 +64,8 @@ export class BrowserPageDriver implements Driver {
   /** The screenshot that coordinates may name. */
   latestVisual: BrowserLatestVisual | null = null;
 
-  /** A dialog that the protocol has told of, and the session that did. */
-  dialog: { readonly state: BrowserPendingDialog; readonly sessionId: string } | null = null;
+  /** A dialog that the protocol has told of. */
+  dialog: BrowserPendingDialog | null = null;
   readonly dialogWaiters = new Set<(dialog: BrowserPendingDialog) => void>();
   resolvingDialog = false;
   /** The page was about to be left, and somebody has decided against it. */
@@ -79,13 +79,14 @@ export class BrowserPageDriver implements Driver {
   motionSequence = 0;
   readonly #stopHearing: () => void;
 
-  constructor({ contents, hostPrompt, isVisible, pointer }: PageDriverParts, clock: Clock) {
+  constructor({ contents, dialog, hostPrompt, isVisible, pointer }: PageDriverParts, clock: Clock) {
     this.contents = contents;
     this.clock = clock;
     this.pointerVisible = isVisible;
     this.pointer = pointer ?? new BrowserPointerController(contents, isVisible, clock);
     this.hostPrompt = hostPrompt;
-    this.#stopHearing = dialogs.hearWithoutConnection(this);
+    this.#stopHearing = dialogs.hearDialogs(this);
+    if (dialog) dialogs.openedDialog(this, dialog);
   }
 
   get pendingDialog(): BrowserPendingDialog | null {
@@ -130,7 +131,7 @@ export class BrowserPageDriver implements Driver {
   }
 
   finishNativeBeforeUnload(leaves: boolean): void {
-    if (this.dialog?.state.type !== "beforeunload") return;
+    if (this.dialog?.type !== "beforeunload") return;
     dialogs.forgetDialog(this);
     if (!leaves) this.stayed.raise();
   }

@@ -378,6 +378,8 @@ export interface PageDriverParts {
   isVisible(): boolean;
   /** Without one the driver makes its own. */
   readonly pointer?: BrowserPointer;
+  /** For which the page stands still already, as the protocol has told of it. */
+  readonly dialog?: Readonly<Record<string, unknown>> | null;
   readonly hostPrompt: BrowserPromptHost | null;
 }
 

@@ -2,7 +2,7 @@ import { beforeEach, expect, it } from "vitest";
 import { settle } from "../../../hosts/memory/fake-clock.ts";
 import { createMemoryPlatform } from "../../../hosts/memory/host.ts";
 import type { MemoryPage } from "../../../hosts/memory/page.ts";
-import { RendererTransport } from "./renderer-transport.ts";
+import { answerNativeDialog, RendererTransport } from "./renderer-transport.ts";
 
 interface Message {
   readonly id?: number;
@@ -136,9 +136,7 @@ it.each([
   ],
 ])("leaves a dialog to the user where the host %s close its own window", async (_, closeNativeDialog) => {
   page.closeNativeDialog = closeNativeDialog;
-  const { signal } = new AbortController();
-  const answered = transport.respondToDialog({ accept: true }, () => {}, signal, "real");
-  await expect(answered).rejects.toMatchObject({
+  await expect(answerNativeDialog(page, { accept: true })).rejects.toMatchObject({
     code: "DIALOG_CONTROL_UNAVAILABLE",
     details: { recovery: "manual_dialog_response" },
   });

@@ -40,10 +40,11 @@ export class RendererTransport {
   onMouseInput: ((parameters: Parameters) => unknown) | null = null;
   /** The page has another document. The client doesn't tell that from a step within the same one. */
   onDocument: () => void = () => {};
-  onDialogOpening: (parameters: Parameters, sessionId: string) => void = () => {};
-  onDialogClosed: (sessionId: string) => void = () => {};
 
   closed = false;
+  /** Fails when the connection ends. */
+  readonly ended: Promise<never>;
+  #end: () => void = () => {};
   /** How many the page has opened. The client tells of each a little later, when it knows the element. */
   fileChoosers = 0;
   readonly #contents: Page;
@@ -62,6 +63,10 @@ export class RendererTransport {
 
   constructor(contents: Page) {
     this.#contents = contents;
+    this.ended = new Promise((_, reject) => {
+      this.#end = () => reject(new Error("The renderer connection ended."));
+    });
+    this.ended.catch(() => {});
     const { destroyed, devTools } = contents;
     this.#ownedAttachment = !devTools.isAttached;
     if (this.#ownedAttachment) devTools.attach("1.3");
@@ -213,8 +218,7 @@ export class RendererTransport {
     const isPage = sessionId === this.#nativeSessionId;
     if (!isPage && !this.#childSessions.has(sessionId)) return;
     const params = recordOf(parameters) ?? {};
-    if (method === "Page.javascriptDialogOpening") return this.onDialogOpening(params, sessionId);
-    if (method === "Page.javascriptDialogClosed") return this.onDialogClosed(sessionId);
+    if (method.startsWith("Page.javascriptDialog")) return;
     if (method === "Page.fileChooserOpened") this.fileChoosers++;
     const isDocument = method === "Page.frameNavigated" && isPage && !recordOf(params.frame)?.parentId;
     if (isDocument) this.onDocument();
@@ -236,23 +240,6 @@ export class RendererTransport {
       .catch(() => {});
   }
 
-  /** Not held up by a guard: an action may be waiting for just this answer. */
-  async respondToDialog(
-    answer: { readonly accept: boolean; readonly promptText?: string },
-    check: CurrentCheck,
-    signal: AbortSignal,
-    sessionId: string,
-  ): Promise<void> {
-    check();
-    if (signal.aborted || this.closed || this.#nativeSessionId === null) {
-      throw new DesktopBrowserError("STALE_DIALOG", "The dialog connection ended.");
-    }
-    if (sessionId !== this.#nativeSessionId && !this.#childSessions.has(sessionId)) {
-      throw new DesktopBrowserError("STALE_DIALOG", "The dialog frame ended.");
-    }
-    await answerNativeDialog(this.#contents, answer, sessionId);
-  }
-
   async releaseMouseButtons(): Promise<void> {
     if (this.#releasingMouse) return this.#releasingMouse;
     const pressed = this.#pressedMouse;
@@ -270,6 +257,7 @@ export class RendererTransport {
   close(): void {
     if (this.closed) return;
     this.closed = true;
+    this.#end();
     for (const stop of this.#listeners) stop();
     if (this.#isAlive()) {
       for (const child of this.#childSessions) {
@@ -322,13 +310,12 @@ export function manualDialog(reason: string): DesktopBrowserError {
 }
 
 /**
- * The host's own window closes first: the answer lets the page's script go on, which may ask the next question at once.
- * Without a session the page's own channel answers.
+ * The host's own window closes first: the answer lets the page's script go on, which may ask the next question at once. An action
+ * may be waiting for just this answer, so it goes over the page's own channel, where no guard holds it up.
  */
 export async function answerNativeDialog(
   contents: Page,
   { accept, promptText }: { readonly accept: boolean; readonly promptText?: string },
-  sessionId?: string,
 ): Promise<void> {
   let isClosed = false;
   try {
@@ -338,5 +325,5 @@ export async function answerNativeDialog(
   }
   if (!isClosed) throw manualDialog("This browser host cannot safely close the native page dialog.");
   const answer = { accept, ...(promptText !== undefined && { promptText }) };
-  await contents.devTools.send("Page.handleJavaScriptDialog", answer, sessionId);
+  await contents.devTools.send("Page.handleJavaScriptDialog", answer);
 }

@@ -58,8 +58,9 @@ beforeEach(() => {
   bench = new TestWorkbench({
     browser: {
       ...companions,
-      createPageDriver: () => {
+      createPageDriver: ({ dialog }) => {
         const driver = new StubDriver();
+        if (dialog) driver.pendingDialog = DIALOG;
         drivers.push(driver);
         return driver as unknown as BrowserPageDriver;
       },
@@ -193,6 +194,20 @@ it("says at once that a dialog stands in the way, and goes on only when the clic
   expect(driver.did).toEqual(["click", "answer"]);
   clickEnds();
   expect(await answer).toMatchObject({ performed: true, observation: { text: "Here" } });
+});
+
+it("is told of a question that the page has asked before the agent came, and does not go past it", async () => {
+  await bench.openTab("mine");
+  const page = bench.page("mine");
+  const { targetRef } = bench.record("mine");
+  await call("browser_tabs");
+  expect(drivers).toEqual([]);
+  const parameters = { type: "confirm", message: "Sure?" };
+  page.devTools.message.raise({ method: "Page.javascriptDialogOpening", parameters, sessionId: null });
+  expect(await call("browser_navigate", { targetRef, url: `${SITE}next` })).toMatchObject({
+    execution: { state: "blocked", reason: "dialog" },
+  });
+  expect(page.url).toBe(SITE);
 });
 
 it("never says that nothing has happened once the click was on its way", async () => {

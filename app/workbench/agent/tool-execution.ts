@@ -4,7 +4,7 @@ import type { BrowserPageDriver, BrowserRun } from "../../browser/driver/page-dr
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import { downloadByClick, ownerOf } from "../rules/managed-download.ts";
 import { showInControlUi } from "../rules/navigation-rules.ts";
-import { pageDriverOf, touchBrowserPointer } from "../surface/browser-automation.ts";
+import { pageDriverOf, presentDriver, touchBrowserPointer } from "../surface/browser-automation.ts";
 import { browserNavigationFailure, waitForBrowserHostBlocker } from "../surface/browser-document.ts";
 import {
   browserHostBlockers,
@@ -42,7 +42,7 @@ export async function executeBrowserMcp(
 function listEntry(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): object {
   const description = describeBrowserRecord(manager, record);
   const isWaiting = description.pageState === "ready" && !record.channel.isReady;
-  const dialog = record.pageDriver?.pendingDialog;
+  const dialog = presentDriver(manager, record)?.pendingDialog;
   return {
     ...description,
     ...(isWaiting && { pageState: "loading" }),
@@ -159,8 +159,8 @@ class ToolExecution {
 
   async #driver(): Promise<BrowserPageDriver> {
     this.#assertCurrent();
-    const { pageDriver } = this.#record;
-    if (pageDriver?.pendingDialog) return pageDriver;
+    const present = presentDriver(this.#manager, this.#record);
+    if (present?.pendingDialog) return present;
     await touchBrowserPointer(this.#manager, this.#record);
     this.#assertCurrent();
     return pageDriverOf(this.#manager, this.#record);
@@ -180,7 +180,7 @@ class ToolExecution {
 
   /** The answer when somebody has to answer before the agent can go on; null when nothing is in the way. */
   async #blocked(): Promise<object | null> {
-    const driver = this.#record.pageDriver;
+    const driver = presentDriver(this.#manager, this.#record);
     const hasDialog = Boolean(driver?.pendingDialog);
     const all = browserHostBlockers(this.#record);
     const blockers = handlesChooser(this.#request) ? all.filter(({ kind }) => kind !== "file_chooser") : all;
@@ -289,6 +289,8 @@ class ToolExecution {
     if (request.operation === "open" || request.operation === "reload") {
       this.#record.userAtWork.assertHasFinishedWriting();
       this.#hasBegun = true;
+      // Which hears of a dialog that keeps the page from loading.
+      pageDriverOf(this.#manager, this.#record);
       result = await executeBrowser(this.#manager, request, this.#signal);
       if (request.observationMode) {
         const look = () => this.#driver().then((driver) => this.#look(driver), unavailableObservation);

@@ -60,10 +60,29 @@ export function pageDriverOf(
     contents: record.contents,
     isVisible: () => isShown(record),
     pointer: record.pointer,
+    dialog: record.channel.dialog,
     hostPrompt: record.prompt ?? null,
   });
   record.pointer = record.pageDriver.pointer;
   return record.pageDriver;
+}
+
+/**
+ * What drives the page where the agent works already, or where a question is open that somebody has to answer first. No other tab
+ * gets one for being looked at: those that have one may open windows without a press.
+ */
+export function presentDriver(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): BrowserPageDriver | undefined {
+  const isAsking = record.channel.isDialogOpen || record.prompt?.state();
+  return isAsking ? pageDriverOf(manager, record) : record.pageDriver;
+}
+
+/** The user or somebody else has answered the question whether to leave the page, of which the protocol may not tell the end. */
+export function unloadAnswered({ channel, pageDriver }: NativeWorkbenchSurfaceRecord, leaves: boolean): void {
+  if (channel.dialog?.type === "beforeunload") channel.dialog = null;
+  pageDriver?.finishNativeBeforeUnload(leaves);
 }
 
 /** Lets the driver see the page before its first document, so that it misses no dialog. */

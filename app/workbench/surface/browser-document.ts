@@ -7,6 +7,7 @@ import type { PopupRequest } from "../../platform/pages.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { invalidateBrowserAnchors } from "./browser-anchors.ts";
+import { unloadAnswered } from "./browser-automation.ts";
 import { TabLoad } from "./browser-load.ts";
 import { browserHostBlockers, toldFailure } from "./browser-targets.ts";
 import { tabAddress } from "./surface-addresses.ts";
@@ -264,12 +265,9 @@ async function handover(
 }
 
 /** Completes when the engine has applied the user's answer to the question whether to leave the page. */
-export async function afterUnloadAnswer({
-  contents,
-  pageDriver,
-}: NativeWorkbenchSurfaceRecord): Promise<void> {
-  await contents.runScript("0").catch(() => {});
-  pageDriver?.finishNativeBeforeUnload(false);
+export async function afterUnloadAnswer(record: NativeWorkbenchSurfaceRecord): Promise<void> {
+  await record.contents.runScript("0").catch(() => {});
+  unloadAnswered(record, false);
 }
 
 /** The Control UI then shows its own page in the tab's place, which stays kept for the next document. */

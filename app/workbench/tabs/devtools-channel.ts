@@ -19,8 +19,8 @@ const DOMAINS = ["Page", "Runtime", "DOM", "Overlay"];
  * ends with the guard that stood on it, any other surface goes on without annotation and agent.
  */
 export class DevToolsChannel {
-  /** The page stands still until somebody answers it. */
-  isDialogOpen = false;
+  /** The question for which the page stands still, as the protocol has told of it. */
+  dialog: Readonly<Record<string, unknown>> | null = null;
   readonly #record: NativeWorkbenchSurfaceRecord;
   /** The last of its commands. Never fails. */
   #queue: Promise<unknown> = Promise.resolve();
@@ -36,6 +36,10 @@ export class DevToolsChannel {
   /** Annotation and the agent can work over it. */
   get isReady(): boolean {
     return this.#hasDomains && this.#record.contents.devTools.isAttached;
+  }
+
+  get isDialogOpen(): boolean {
+    return this.dialog !== null;
   }
 
   async open(): Promise<void> {
@@ -122,8 +126,8 @@ export class DevToolsChannel {
   #hear({ method, parameters, sessionId }: Message): void {
     // The agent's own session speaks there too. Whatever fails in a page, its elements are still where they were.
     if (sessionId !== null) return;
-    if (method === "Page.javascriptDialogOpening") this.isDialogOpen = true;
-    if (method === "Page.javascriptDialogClosed") this.isDialogOpen = false;
+    if (method === "Page.javascriptDialogOpening") this.dialog = recordOf(parameters) ?? {};
+    if (method === "Page.javascriptDialogClosed") this.dialog = null;
     if (tellsOfFailure(method, parameters)) this.#record.browserRuntimeException = true;
   }
 

@@ -4,6 +4,7 @@ import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.
 import { lendOnNavigation } from "../rules/managed-download.ts";
 import { judgeNavigation } from "../rules/navigation-rules.ts";
 import { speaksChinese } from "../rules/question-language.ts";
+import { unloadAnswered } from "../surface/browser-automation.ts";
 import {
   isLeavingDocument,
   restoreBrowserDocumentAfterAbortedNavigation,
@@ -154,7 +155,7 @@ function answerUnload(
   record: NativeWorkbenchSurfaceRecord,
 ): "leave" | "stay" | UnloadQuestion {
   if (isGivenUp(record)) {
-    record.pageDriver?.finishNativeBeforeUnload(true);
+    unloadAnswered(record, true);
     return "leave";
   }
   const { contents } = record;
@@ -168,7 +169,7 @@ function answerUnload(
     ...(manager.tabsFarewell && { detail: (contents.title || contents.url).slice(0, MAX_NAME_LENGTH) }),
     answered(leaves) {
       record.browserCloseWatchdog?.resume();
-      record.pageDriver?.finishNativeBeforeUnload(leaves);
+      unloadAnswered(record, leaves);
       // An answer may also come because the page that asked has been ended.
       if (leaves || record.disposed) return;
       if (manager.tabsFarewell) manager.tabsFarewell.isCalledOff = true;
