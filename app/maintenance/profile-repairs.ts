@@ -83,11 +83,16 @@ const REPAIRS: readonly Repair[] = [
   },
 ];
 
+interface RepairOptions extends Pick<RecoveryCommandOptions, "writerReserved"> {
+  /** Runs once an interrupted save has been finished, and before anything else may replace `config.toml`. */
+  settingsFinished?(): Promise<void>;
+}
+
 /** Repairs what can be repaired without asking, and answers what the profile is like afterwards. Never fails. */
 export async function repairProfile(
   deps: ProfileRepairDeps,
   found: RecoveryProtocolResult,
-  options: Pick<RecoveryCommandOptions, "writerReserved"> = {},
+  options: RepairOptions = {},
 ): Promise<RecoveryProtocolResult> {
   const { profiles, refusals, runner, stopOwnedGateway } = deps;
   const { home } = profiles.active;
@@ -95,10 +100,12 @@ export async function repairProfile(
   let inspection = found;
   for (const repair of REPAIRS) {
     const more = repair.arguments(inspection, profiles.userDataDir);
-    if (!more) continue;
-    await stopOwnedGateway();
-    const words = [repair.command, "--home", home, ...more, ...lock, "--json"];
-    inspection = await attempt(deps, repair, () => runner.runRecoveryCli(profiles.active, words, options));
+    if (more) {
+      await stopOwnedGateway();
+      const words = [repair.command, "--home", home, ...more, ...lock, "--json"];
+      inspection = await attempt(deps, repair, () => runner.runRecoveryCli(profiles.active, words, options));
+    }
+    if (repair.command === "recover-settings") await options.settingsFinished?.();
   }
   // Asked first: a note that is no longer needed would undo what the user changes by hand before the next start.
   const areDue = await refusals.areDue();

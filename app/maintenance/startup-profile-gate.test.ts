@@ -1,3 +1,6 @@
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { primaryProfilePaths } from "../core/profile-paths.ts";
 import { keychainUnavailableError } from "../profile/credential/secret-storage.ts";
@@ -150,6 +153,27 @@ test("nothing opens before the profile refuses what its user has refused", async
   carryOver.mockRejectedValue(new Error("The disk is full."));
   results = [found("ready")];
   expect(await gate({ refusals })).toBe(false);
+});
+
+test("what an interrupted save allows is not refused again", async () => {
+  const userDataDir = mkdtempSync(join(tmpdir(), "gate-"));
+  const journal = join(userDataDir, ".pellowmarsh.desktop-settings-transaction.json");
+  writeFileSync(journal, "{}");
+  const noteThoseOfConfig = async () => void did.push(existsSync(journal) ? "note too early" : "note");
+  const repaired = [found("attention", "recover-config"), found("ready")];
+  const runRecoveryCli = async (_: unknown, [command = ""]: readonly string[]) => {
+    did.push(command);
+    rmSync(journal, { force: true });
+    return repaired.shift() ?? found("ready");
+  };
+  await gate({
+    profiles: { active: primaryProfilePaths(userDataDir), userDataDir },
+    refusals: { areDue: async () => false, noteThoseOfConfig, carryOver: async () => {} },
+    runner: { inspectDesktopProfile: async () => found("attention", "recover-settings"), runRecoveryCli },
+  });
+  const steps = did.filter((step) => /note|recover/.test(step));
+  expect(steps).toEqual(["recover-settings", "note", "recover-config"]);
+  rmSync(userDataDir, { recursive: true });
 });
 
 test("a disk that is full when an import is finished is called so", async () => {

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { messageOf } from "../core/message-of.ts";
 import type { DesktopProfilePaths } from "../core/profile-paths.ts";
@@ -6,7 +7,7 @@ import { profileFailureCode } from "../profile/recovery/profile-failure.ts";
 import { type RecoveryProtocolResult, recoveryFailureResult } from "../profile/recovery/recovery-protocol.ts";
 import type { RecoveryRunner } from "../profile/recovery/recovery-runner.ts";
 import { resolvedPathsEqual } from "../profile/recovery/resolved-paths.ts";
-import type { DesktopStartupMetadataInspection } from "../profile/recovery/startup-preflight.ts";
+import { type DesktopStartupMetadataInspection, journalPath } from "../profile/recovery/startup-preflight.ts";
 import type { KeptRefusals } from "../profile/settings/kept-refusals.ts";
 import type { GrowthProfileInspection } from "../telemetry/reports.ts";
 import type { CredentialAdoption } from "./consolidation/credential-adoption.ts";
@@ -68,13 +69,17 @@ export class StartupProfileGate {
       return true;
     }
 
-    await this.#deps.refusals
-      .noteThoseOfConfig()
-      .catch((failure) => log("privacy_refusals_not_noted", { error: messageOf(failure) }));
+    // A save that was interrupted may allow what `config.toml` still refuses: only once it is finished does that count.
+    const isSaving = () => existsSync(journalPath(profile.home, "desktop-settings-transaction"));
+    const wasSaving = isSaving();
+    if (!wasSaving) await this.#noteRefusals();
     const obstacle = isServed ? null : await consolidation.consolidateBeforeStartup();
     const found = await runner.inspectDesktopProfile(profile);
     const isMerged = obstacle !== null || consolidation.pendingCredential !== null;
-    let inspection = await repairProfile(this.#deps, found);
+    const settingsFinished = async () => {
+      if (wasSaving && !isSaving()) await this.#noteRefusals();
+    };
+    let inspection = await repairProfile(this.#deps, found, { settingsFinished });
     inspection = await this.#finishImport(profile, inspection);
     if (!isServed) inspection = await this.#adoptCredential(profile, inspection);
     if (obstacle) this.#putOff(obstacle, inspection);
@@ -90,6 +95,13 @@ export class StartupProfileGate {
     // The page that has just loaded has missed the event above.
     state.publishRecoveryState();
     return false;
+  }
+
+  async #noteRefusals(): Promise<void> {
+    const { log, refusals } = this.#deps;
+    await refusals
+      .noteThoseOfConfig()
+      .catch((failure) => log("privacy_refusals_not_noted", { error: messageOf(failure) }));
   }
 
   #tellTelemetry({ home }: DesktopProfilePaths, stableCode: string, importedOrMigrated: boolean): void {

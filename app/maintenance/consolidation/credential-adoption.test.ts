@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from "node:crypto";
-import { mkdirSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -10,6 +10,7 @@ import { parseArchivedCredential, readArchivedCredential } from "./archived-cred
 import { validateDesktopProfileConsolidationPaths } from "./consolidation-paths.ts";
 import type { DesktopProfileConsolidationResult } from "./consolidation-protocol.ts";
 import { CredentialAdoption, type CredentialAdoptionDeps } from "./credential-adoption.ts";
+import { setWaitingCredentialsAside } from "./waiting-credentials.ts";
 
 let userData: string;
 let merge: DesktopProfileConsolidationResult;
@@ -127,6 +128,20 @@ test("keeps a key for later while the keychain is locked, and gives up one that 
     expect.objectContaining({ stableCode: "archived_credential_decryption_failed" }),
   ]);
   expect(await unansweredSetup.read()).toEqual({ refusals: ["network_reporting"] });
+});
+
+test("takes no key over that was given up while its merge was interrupted, and tells the engine so", async () => {
+  const archived = () => readdirSync(dirname(path));
+  // A merge that is settled keeps its archive as it is.
+  writeFileSync(merge.receipt_path ?? "", '{"credential_adoption_status":"complete"}');
+  setWaitingCredentialsAside(userData);
+  expect(archived()).toEqual(["desktop-credential.json"]);
+  rmSync(merge.receipt_path ?? "");
+  setWaitingCredentialsAside(userData);
+  expect(archived()).toEqual(["desktop-credential.unused.json"]);
+  const { adopt, commitSettingsPair } = adoption(false);
+  await expect(adopt()).rejects.toThrow("It was asked.");
+  expect(commitSettingsPair).not.toHaveBeenCalled();
 });
 
 test("asks for no archive when the profile has a key of its own", async () => {

@@ -29,6 +29,7 @@ import type { DesktopProfileConsolidationResult } from "./consolidation-protocol
 import { runDesktopProfileConsolidationCli } from "./consolidation-runner.ts";
 import type { ProfileConsolidation } from "./profile-consolidation.ts";
 import { protectKeys, type ReadableCredential, removeReadableCopy } from "./readable-keys.ts";
+import { isSetAside } from "./waiting-credentials.ts";
 
 export interface CredentialAdoptionDeps {
   readonly log: DesktopLog;
@@ -116,6 +117,11 @@ export class CredentialAdoption {
     // Asked first: whoever has a key does not depend on the archive.
     if (existing !== null && desktopCredentialHasUserConfiguration(existing)) return "primary_exists";
     const sourceRecoveryId = consolidation.configuration_source_recovery_id;
+    if (isSetAside(consolidation.configuration_source_credential_path)) {
+      const stableCode = "archived_credential_given_up";
+      log("desktop_profile_consolidation_credential_skipped", { sourceRecoveryId, stableCode });
+      return "source_unusable";
+    }
     const source = this.#read(await readArchivedCredential(consolidation));
     if (typeof source === "string") {
       const refusals = existsSync(profiles.configPath) ? [] : await readArchivedRefusals(consolidation);

@@ -1,9 +1,14 @@
+import { existsSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
 import type { DesktopLog } from "../../core/desktop-log.ts";
 import { messageOf } from "../../core/message-of.ts";
 import type { DesktopProfilePaths, DesktopProfiles } from "../../core/profile-paths.ts";
 import { startupFailureCode } from "../../core/startup-error.ts";
 import type { StartupStages } from "../../core/startup-stages.ts";
+import { refusalsIn, refusalsOf } from "../../profile/config-toml/privacy-refusals.ts";
 import type { Engine } from "../../profile/recovery/engine.ts";
+import type { UnansweredSetupFile } from "../../profile/settings/unanswered-setup.ts";
 import { ProfileHold, type ProfileHoldDeps } from "../profile-hold.ts";
 import type { DesktopRecoveryState } from "../recovery-state.ts";
 import { validateDesktopProfileConsolidationPaths } from "./consolidation-paths.ts";
@@ -13,9 +18,10 @@ import { runDesktopProfileConsolidationCli } from "./consolidation-runner.ts";
 export interface ProfileConsolidationDeps extends ProfileHoldDeps {
   readonly log: DesktopLog;
   readonly stages: Pick<StartupStages, "observe">;
-  readonly profiles: Pick<DesktopProfiles, "active" | "legacyRecovery" | "userDataDir">;
+  readonly profiles: Pick<DesktopProfiles, "active" | "configPath" | "legacyRecovery" | "userDataDir">;
   readonly engine: Pick<Engine, "run">;
   readonly state: DesktopRecoveryState;
+  readonly unansweredSetup: Pick<UnansweredSetupFile, "addRefusals">;
   recoverVerifiedOrphanGatewayBeforeSpawn(profile: DesktopProfilePaths): Promise<void>;
 }
 
@@ -93,6 +99,7 @@ export class ProfileConsolidation {
     for (const profile of [...legacy, primary]) {
       await this.#deps.recoverVerifiedOrphanGatewayBeforeSpawn(profile);
     }
+    await this.#keepRefusals(legacy);
     const recoveryProfileCount = legacy.length;
     stages.observe("profile-reconcile", { command: "consolidate-profile", recoveryProfileCount });
     const options = ["--user-data", profiles.userDataDir, "--primary-home", primary.home, "--json"];
@@ -112,5 +119,16 @@ export class ProfileConsolidation {
     this.pendingCredential = result.credential_adoption_status === "pending" ? result : null;
     this.#isDone = true;
     return null;
+  }
+
+  /**
+   * Without any credential, nobody looks into the older profiles again: a new `config.toml` has to refuse what they refuse.
+   */
+  async #keepRefusals(legacy: readonly DesktopProfilePaths[]): Promise<void> {
+    const { profiles, unansweredSetup } = this.#deps;
+    const isLost = ({ credentialPath }: DesktopProfilePaths) => !existsSync(credentialPath);
+    if (existsSync(profiles.configPath) || !legacy.every(isLost)) return;
+    const configs = legacy.map(({ home }) => readFile(join(home, "config.toml"), "utf8").catch(() => ""));
+    await unansweredSetup.addRefusals(refusalsOf(...(await Promise.all(configs)).map(refusalsIn)));
   }
 }

@@ -47,7 +47,11 @@ const HOME_JOURNALS = [
   "profile-cleanup",
   "desktop-settings-transaction",
   "workspace-patch",
-];
+] as const;
+/** Where the engine notes an operation on this home until it is done. */
+export function journalPath(home: string, name: (typeof HOME_JOURNALS)[number]): string {
+  return join(dirname(home), `.${basename(home)}.${name}.json`);
+}
 const USER_DATA_MARKERS = [
   ".pellowmarsh-profile-consolidation.json",
   ".pellowmarsh-profile-consolidation-deferred",
@@ -107,7 +111,7 @@ function inspect(
   check(isRealDirectory(files, home), "home_shape");
   check(!ROOT_ENVIRONMENT_KEYS.some((key) => environment[key]), "root_environment");
   const pending = [
-    ...HOME_JOURNALS.map((name) => join(dirname(home), `.${basename(home)}.${name}.json`)),
+    ...HOME_JOURNALS.map((name) => journalPath(home, name)),
     ...USER_DATA_MARKERS.map((name) => join(userData, name)),
   ];
   check(!pending.some((path) => files.status(path)), "pending_or_environment_metadata");

@@ -119,6 +119,10 @@ test("gives a new profile its first configuration once", async () => {
     revision: 1,
   });
   expect(fresh.read(fresh.config)).toBe("a = 1\n");
+  // As a power cut leaves it.
+  writeFileSync(fresh.config, "");
+  await fresh.recover("recover-config");
+  expect(fresh.read(fresh.config)).toBe("a = 1\n");
   await fresh.remove();
 });
 

@@ -65,6 +65,7 @@ export function initializeProfile(profile: Profile, input: string): boolean {
   removeLeftovers(profile.userData);
   completeLayout(profile);
   raiseRevision(profile);
+  replaceFile(profile.lastConfig, config);
   replaceFile(profile.config, config);
   return true;
 }
