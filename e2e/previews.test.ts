@@ -4,7 +4,8 @@ import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { connectedUi } from "./control-ui.ts";
 import { type DevToolsPage, eventually } from "./devtools-page.ts";
-import { Desk } from "./running-application.ts";
+import { type } from "./hands.ts";
+import { Desk, type RunningApplication } from "./running-application.ts";
 import { Surfaces } from "./surfaces.ts";
 
 interface Lease {
@@ -42,6 +43,7 @@ const explorer = (place: string) => `
   ]);`;
 
 let desk: Desk;
+let application: RunningApplication;
 let ui: DevToolsPage;
 let surfaces: Surfaces;
 let place: string;
@@ -50,7 +52,8 @@ beforeAll(async () => {
   await once(outside.listen(0, "127.0.0.1"), "listening");
   place = `127.0.0.1:${(outside.address() as AddressInfo).port}`;
   desk = new Desk();
-  ui = await connectedUi(await desk.launch());
+  application = await desk.launch();
+  ui = await connectedUi(application);
   surfaces = await Surfaces.of(ui);
 });
 afterAll(async () => {
@@ -152,6 +155,64 @@ it("shows a working copy as it was last saved, until somebody works in it", asyn
   await titleBecomes("working", "Third");
 });
 
+it("keeps what the user has written when the page stays after all, and when the way back brings it again", async () => {
+  const page = (version: number) => `<!doctype html><input id="note"><script>
+    const show = () => { document.title = "${version} " + note.value };
+    onpageshow = () => setTimeout(show);
+    onclick = () => {
+      note.value = "Tea";
+      location.href = "letter.zip";
+      show();
+    };</script>`;
+  const artifactId = await makeArtifact({
+    "index.html": page(1),
+    "letter.zip": "PK",
+    "two.html": "<title>Two</title>",
+  });
+  const lease = await leaseFor(artifactId, "full");
+  expect(await open("note", lease, "full")).toMatchObject({ ok: true });
+  await surfaces.place("note", 100);
+  const title = async () => (await surfaces.state("note")).title;
+  await surfaces.clickUntil(200, "the note", async () => (await title()) === "1 Tea");
+  const chooser = await application.page(/^about:blank/);
+  await chooser.until("document.activeElement?.value");
+  await type(chooser, "Escape");
+  await save(artifactId, "index.html", page(2));
+  await wait(2500);
+  expect(await title()).toBe("1 Tea");
+
+  const go = (action: string, url?: string) =>
+    surfaces.call("navigateWorkbenchSurface", { version: 4, surfaceId: "note", action, url });
+  expect(await go("navigate", `${lease.preview_origin}/two.html`)).toEqual({ ok: true });
+  expect(await go("back")).toEqual({ ok: true });
+  await titleBecomes("note", "2 Tea");
+  await save(artifactId, "index.html", page(3));
+  await wait(2500);
+  expect(await title()).toBe("2 Tea");
+  expect(await surfaces.call("destroyWorkbenchSurface", "note")).toEqual({ ok: true });
+});
+
+it("follows an application that gives its views addresses of their own", async () => {
+  const page = (version: number) => `<!doctype html><script>
+    document.title = "${version} " + localStorage.view;
+    onclick = () => {
+      localStorage.view = "About";
+      history.pushState(null, "", "/about");
+      document.title = "${version} About";
+    };</script>`;
+  const artifactId = await makeArtifact({ "index.html": page(1) });
+  expect(await open("views", await leaseFor(artifactId, "full"), "full")).toMatchObject({ ok: true });
+  await surfaces.place("views", 100);
+  const title = async () => (await surfaces.state("views")).title;
+  await surfaces.clickUntil(200, "its other view", async () => (await title()) === "1 About");
+  await surfaces.call("navigateWorkbenchSurface", { version: 4, surfaceId: "views", action: "reload" });
+  await titleBecomes("views", "1 About");
+  await save(artifactId, "index.html", page(2));
+  await titleBecomes("views", "2 About");
+  expect(await surfaces.told("views", "error")).toEqual([]);
+  expect(await surfaces.call("destroyWorkbenchSurface", "views")).toEqual({ ok: true });
+});
+
 it("stays with an artifact that goes on to another page, or is reloaded, while it still loads", async () => {
   const two = "<title>Two</title>";
   const forwards = await makeArtifact({
@@ -179,17 +240,22 @@ it("stays with an artifact that goes on to another page, or is reloaded, while i
   expect(await surfaces.told("slow", "error")).toEqual([]);
 });
 
-it("takes no lease of a gateway that has gone", async () => {
+it("takes no lease of a gateway that has gone, and leaves alone who works in a preview of it", async () => {
   const artifactId = await makeArtifact({ "index.html": "<title>Here</title>" });
   const old = await leaseFor(artifactId, "full");
+  const isClicked = async () => (await surfaces.state("working")).title === "Clicked";
+  await surfaces.place("working", 100);
+  await surfaces.clickUntil(200, "the page's answer", isClicked);
   const gateway = await desk.companions.until("started");
   process.kill(gateway.pid, "SIGKILL");
   await desk.nextGateway(gateway);
   // Those that are open live on such a lease.
-  await eventually(
-    "its end",
-    async () => (await surfaces.told("working", "capability-expired")).length === 1,
-  );
+  const ends = async (surfaceId: string) => (await surfaces.told(surfaceId, "capability-expired")).length;
+  await eventually("its end", async () => (await ends("forwards")) === 1);
+  expect([await ends("working"), await isClicked()]).toEqual([0, true]);
+  await surfaces.call("navigateWorkbenchSurface", { version: 4, surfaceId: "working", action: "reload" });
+  await eventually("its end", async () => (await ends("working")) === 1);
+  expect(await surfaces.told("working", "error")).toEqual([]);
   const renewal = { version: 1, leaseId: old.lease_id, scopeId: "chat" };
   expect(await surfaces.call("renewArtifactPreviewLease", renewal)).toMatchObject({
     status: 404,

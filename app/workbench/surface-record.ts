@@ -9,6 +9,7 @@ import type { AppWindow } from "../platform/windows.ts";
 import { UserAtWork } from "./agent/user-at-work.ts";
 import { SurfaceAnnotation } from "./annotation/annotation.ts";
 import type { NativeWorkbenchSurfaceManager } from "./native-workbench-surface.ts";
+import { GivenAddresses } from "./previews/given-addresses.ts";
 import { WorkingPreview } from "./previews/working-preview.ts";
 import type { DownloadAttempt } from "./rules/download-attempt.ts";
 import { LastPress } from "./rules/last-press.ts";
@@ -201,6 +202,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   readonly userAtWork: UserAtWork;
 
   readonly workingPreview: WorkingPreview;
+  readonly givenAddresses = new GivenAddresses(this);
 
   readonly annotation: SurfaceAnnotation;
 

@@ -229,6 +229,41 @@ describe("a working copy", () => {
     await check();
   });
 
+  it("has ended when its lease has, but for somebody who works in it only with the next load", async () => {
+    await bench.createPreview();
+    await bench.createPreview("in use");
+    bench.place("preview");
+    bench.page("in use").press("a");
+    bench.host.answers.fetch = async () => new Response(null, { status: 410 });
+    await bench.clock.advance(5000);
+    const asked = { background: false, assertCurrent: () => {} };
+    const look = () => bench.record("in use").workingPreview.check(asked);
+    await expect(look()).rejects.toMatchObject({ code: "REFRESH_DEFERRED" });
+    const ends = () =>
+      ["preview", "in use"].map((surfaceId) => bench.told(surfaceId, "capability-expired").length);
+    expect(ends()).toEqual([1, 0]);
+    bench.host.answers.load = () => ({ code: "ERR_CONNECTION_REFUSED", number: -102 });
+    for (const _ of ["once", "twice"]) {
+      await bench.navigate("in use", "reload");
+      await settle();
+    }
+    expect([ends(), bench.told("in use", "error")]).toEqual([[1, 1], []]);
+  });
+
+  it("is looked at while its last files are still to come, and after 10 s loaded again without them", async () => {
+    await bench.createPreview();
+    bench.place("preview");
+    await bench.clock.advance(0);
+    Object.defineProperty(bench.page("preview"), "isLoading", { value: true });
+    bench.page("preview").navigate(`${PREVIEW}/index.html`);
+    await settle();
+    revision = "2";
+    await bench.clock.advance(9000);
+    expect(reloads()).toBe(0);
+    await bench.clock.advance(2000);
+    expect(reloads()).toBe(1);
+  });
+
   it("is looked at when it comes into view, and not while it is hidden", async () => {
     await bench.createPreview();
     await bench.clock.advance(5000);

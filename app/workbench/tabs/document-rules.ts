@@ -48,7 +48,6 @@ function leaveDocument(record: NativeWorkbenchSurfaceRecord, url: string): void 
   const { browserNavigationOwner: owner } = record;
   record.browserDownloadNavigation = undefined;
   record.browserDownloadedDocument = undefined;
-  record.workingPreview.documentLeft();
   // The start of our own load, once. A page may go to the very same address by itself afterwards.
   if (owner && !owner.started && owner.url === (normalizeBrowserNavigationUrl(url) ?? url)) {
     owner.started = true;
@@ -79,6 +78,7 @@ export function navigationCommitted(
   record.documentCount += 1;
   if (url === record.documentUrl) record.initialDocumentCommitted = true;
   if (record.version === 1) return;
+  record.workingPreview.documentCame();
   if (record.kind === "url-preview") tabCommitted(manager, record, url);
   beginHistory(record, url);
   record.browserPreviousDocument = undefined;
@@ -86,15 +86,24 @@ export function navigationCommitted(
   record.permissions.rejectPending();
   // A preview may follow links to other sites. What those answer says nothing about the preview.
   const isOwn = record.kind === "url-preview" || isPreviewOwn(record, url);
-  if (status === 410 && isOwn) manager.emit(record, "capability-expired");
-  else if (status >= 400 && record.kind === "artifact-preview" && isOwn) {
-    const message = artifactFailure(status);
-    failRecord(manager, record, "error", { message, reason: "artifact-http-error" });
-    return;
+  if (isOwn && (status === 410 || record.workingPreview.lease === "ended")) {
+    record.workingPreview.tellLeaseEnd();
+  } else if (record.kind === "artifact-preview" && isOwn) {
+    if (status < 400) previewCame(record, url);
+    else if (status !== 404 || !record.givenAddresses.returnFrom(url)) {
+      const message = artifactFailure(status);
+      failRecord(manager, record, "error", { message, reason: "artifact-http-error" });
+      return;
+    }
   }
   manager.emitNavigationState(record);
   // A tab whose last load failed was hidden.
   reapplyActiveBounds(manager, record.owner);
+}
+
+function previewCame(record: NativeWorkbenchSurfaceRecord, url: string): void {
+  record.givenAddresses.documentCame(url);
+  record.workingPreview.watch();
 }
 
 /** After redirects a tab remembers the address that it really shows. */
@@ -135,6 +144,7 @@ export function navigatedInPage(
   if (record.version > 1) {
     const address = record.kind === "url-preview" ? tabAddress(url) : null;
     if (address !== null) record.documentUrl = address;
+    if (isPreviewOwn(record, url)) record.givenAddresses.given(url);
     documentChanged(record, true);
   }
   manager.emitNavigationState(record);
@@ -189,7 +199,9 @@ export function loadFinished(
 function publishReady(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
   if (!manager.isCurrent(record) || record.contents.isDestroyed) return;
   if (record.browserNavigationStopped || record.browserNavigationError) return;
+  if (record.givenAddresses.isReturning) return;
   if (record.version > 1) record.browserDocumentReady = true;
+  record.workingPreview.documentReady();
   record.initialDocumentCommitted = true;
   record.pointer?.documentReady();
   record.logins.forgetAttempts();
@@ -243,7 +255,11 @@ export function loadFailed(
     record.browserDocumentReady = false;
     record.browserRuntimeException = true;
     invalidateBrowserAnchors(record);
-    if (!isPreviewOwn(record, url)) return manager.emitNavigationState(record);
+    const { lease } = record.workingPreview;
+    const isOwn = isPreviewOwn(record, url);
+    if (isOwn && lease === "ended") record.workingPreview.tellLeaseEnd();
+    // The Control UI opens it again.
+    if (!isOwn || lease !== "valid") return manager.emitNavigationState(record);
   }
   failRecord(manager, record, "error", { message: code || `Load failed (${number})` });
 }

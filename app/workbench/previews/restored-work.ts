@@ -1,0 +1,31 @@
+import { inTime } from "../../core/clock.ts";
+import { recordOf } from "../../core/record.ts";
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+
+/** A page that takes longer hangs, and nobody can work in it. */
+const ANSWER_MS = 1000;
+
+/** A copy in a form of its own, once that is reset, tells how a field was before anybody wrote in it. */
+const IS_RESTORED = `(() => {
+  if (performance.getEntriesByType("navigation")[0]?.type !== "back_forward") return "new";
+  const stateOf = ({ checked, selectedOptions, value }) =>
+    JSON.stringify([checked, value, Array.from(selectedOptions ?? [], ({ index }) => index)]);
+  const isChanged = (field) => {
+    const form = document.createElement("form");
+    const untouched = form.appendChild(field.cloneNode(true));
+    form.reset();
+    return stateOf(field) !== stateOf(untouched);
+  };
+  return Array.from(document.querySelectorAll("input, select, textarea")).some(isChanged) ? "restored" : "new";
+})()`;
+
+/** Whether the way back or forward has brought back what the user had written in the page. */
+export async function hasRestoredWork({ contents, manager }: NativeWorkbenchSurfaceRecord): Promise<boolean> {
+  if (!contents.devTools.isAttached) return false;
+  const question = { expression: IS_RESTORED, returnByValue: true };
+  const answer = contents.devTools.send("Runtime.evaluate", question).then(
+    (given) => recordOf(recordOf(given)?.result)?.value === "restored",
+    () => false,
+  );
+  return inTime(manager.options.clock, ANSWER_MS, answer, () => false);
+}
