@@ -168,6 +168,22 @@ test("a keychain that refuses leaves the set-up to the user, and whatever else f
   expect(await records.loadPendingMigrationProviderSetup()).toMatchObject({ provider: "ollama" });
 });
 
+test("a key that was saved for the import ends its set-up, also when the application ended in between", async () => {
+  answers = [document(), verified()];
+  await reconciliation().beginMigrationReconciliationIntent(SOURCE);
+  await reconciliation().recoverPendingMigrationReconciliation();
+  for (const [importTransactionId, encryptedApiKey] of [
+    [NEW, ""],
+    [OLD, "k"],
+    [NEW, "k"],
+  ]) {
+    expect(await records.readPendingMigrationProviderSetup()).toMatchObject({ phase: "needs-setup" });
+    existing = { importTransactionId, encryptedApiKey };
+    expect(await reconciliation().recoverPendingMigrationReconciliation()).toBe(false);
+  }
+  expect(await records.readPendingMigrationProviderSetup()).toBeNull();
+});
+
 test("a damaged record costs nobody a key that works", async () => {
   writeFileSync(join(userData, "migration-provider-setup.json"), "{");
   const damaged = { code: "setup_record_invalid" };

@@ -122,6 +122,7 @@ export class ImportReconciliation {
     const { lastResult, records, writers } = this.#deps;
     await this.#passOverDamagedRecord();
     let record = await records.readPendingMigrationProviderSetup();
+    if (record?.phase === "needs-setup") await this.#settleWithKey(record);
     if (record?.phase !== "applying") return false;
     const finish = writers.begin("recover imported provider settings");
     try {
@@ -141,6 +142,15 @@ export class ImportReconciliation {
       finish();
     }
     return true;
+  }
+
+  /** The application may have ended between the key that an import was waiting for and the end of its record. */
+  async #settleWithKey({ committedTransactionId: id }: MigrationSetupRecord): Promise<void> {
+    const { credentials, records } = this.#deps;
+    // The start tells of one that can't be read.
+    const credential = await credentials.loadDesktopCredential().catch(() => null);
+    if (!credential?.encryptedApiKey || !id || credential.importTransactionId !== id) return;
+    await records.clearPendingMigrationProviderSetup();
   }
 
   /** Whoever has a key that works needs no set-up, and must not lose it for a record of one. */
