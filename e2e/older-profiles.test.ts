@@ -29,8 +29,7 @@ it("takes over the key of an older profile, and puts that off when it is not pos
     encryption: "plain",
   };
   writeFileSync(join(older, "desktop-credential.json"), JSON.stringify(credential));
-  const llm = 'provider = "anthropic"\nmodel = "an-old-model"\napi_key_env = "ANTHROPIC_API_KEY"';
-  writeFileSync(join(older, "pellowmarsh", "config.toml"), `[llm]\n${llm}\n`);
+  // What its configuration said is lost, so the service comes from the credential.
   // The disk is full, or the old profile is damaged: that keeps nobody from working.
   desk.companions.setFaults([
     { id: "full", at: "recovery consolidate-profiles", do: "exit", code: 1, times: 1 },

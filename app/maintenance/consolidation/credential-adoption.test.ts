@@ -5,6 +5,8 @@ import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { DesktopProfiles, primaryProfilePaths } from "../../core/profile-paths.ts";
 import { DesktopWriterAdmission } from "../../core/writer-admission.ts";
+import { renderDesktopConfigAfterPreflight } from "../../profile/config-toml/config-toml.ts";
+import { parseToml } from "../../profile/config-toml/toml-text.ts";
 import { UnansweredSetupFile } from "../../profile/settings/unanswered-setup.ts";
 import { parseArchivedCredential, readArchivedCredential } from "./archived-credential.ts";
 import { validateDesktopProfileConsolidationPaths } from "./consolidation-paths.ts";
@@ -15,7 +17,7 @@ import { setWaitingCredentialsAside } from "./waiting-credentials.ts";
 let userData: string;
 let merge: DesktopProfileConsolidationResult;
 let path: string;
-const TEXT = '{"provider":"anthropic"}';
+const TEXT = '{"provider":"openai"}';
 
 beforeEach(() => {
   userData = mkdtempSync(join(tmpdir(), "merge-"));
@@ -51,6 +53,7 @@ const unansweredSetup = new UnansweredSetupFile({
 
 const adoption = (isKeychainUnavailable: boolean) => {
   const commitSettingsPair = vi.fn().mockRejectedValue(new Error("It was committed."));
+  const applyDesktopSettingsPair = vi.fn().mockRejectedValue(new Error("Both were written."));
   const run = vi.fn().mockRejectedValue(new Error("It was asked."));
   const log = vi.fn();
   const deps = {
@@ -65,11 +68,18 @@ const adoption = (isKeychainUnavailable: boolean) => {
       decryptSearchApiKey: () => "",
     },
     runner: { inspectDesktopProfile: async () => ({ outcome: "ready", transaction_id: "x" }) },
-    transaction: { commitSettingsPair },
+    locale: { current: "en" },
+    transaction: { applyDesktopSettingsPair, commitSettingsPair },
     unansweredSetup,
   };
   const subject = new CredentialAdoption(deps as unknown as CredentialAdoptionDeps);
-  return { adopt: () => subject.adoptPendingCredential(), run, log, commitSettingsPair };
+  return {
+    adopt: () => subject.adoptPendingCredential(),
+    run,
+    log,
+    applyDesktopSettingsPair,
+    commitSettingsPair,
+  };
 };
 
 /** Puts a link to the same thing in its place. */
@@ -80,8 +90,8 @@ function replaceByLink(target: string): void {
 
 test("reads exactly the credential that the receipt names", async () => {
   await validateDesktopProfileConsolidationPaths(merge, primaryProfilePaths(userData));
-  expect(parseArchivedCredential(await readArchivedCredential(merge)).provider).toBe("anthropic");
-  writeFileSync(path, TEXT.replace("anthropic", "anthropiC"));
+  expect(parseArchivedCredential(await readArchivedCredential(merge)).provider).toBe("openai");
+  writeFileSync(path, TEXT.replace("openai", "openaI"));
   await expect(readArchivedCredential(merge)).rejects.toThrow("no longer matches its receipt");
   writeFileSync(path, `${TEXT} `);
   await expect(readArchivedCredential(merge)).rejects.toThrow("no longer matches its receipt");
@@ -151,15 +161,28 @@ test("asks for no archive when the profile has a key of its own", async () => {
 });
 
 test("takes a model service over without forgetting what the profile has refused meanwhile", async () => {
-  const config = "[privacy]\ndisable_network_observability = true\n";
+  const refusal = "[privacy]\ndisable_network_observability = true\n";
+  const config = `${refusal}[llm]\nprovider = "gemini"\n`;
   mkdirSync(merge.primary_home);
   writeFileSync(join(merge.primary_home, "config.toml"), config);
-  const { adopt, commitSettingsPair } = adoption(false);
+  const { adopt, applyDesktopSettingsPair, commitSettingsPair } = adoption(false);
   await expect(adopt()).rejects.toThrow("It was committed.");
   const pair = commitSettingsPair.mock.calls[0]?.[2];
   expect(pair.config).toBe(config);
   expect(JSON.parse(pair.credential)).toMatchObject({
-    provider: "anthropic",
+    provider: "openai",
     disableNetworkObservability: true,
+  });
+
+  // A file that names no service, as after a set-up that was put off, gets this one.
+  const unconfigured = `${refusal}[llm]\nprovider = ""\n[tervane_router]\nenabled = false\n`;
+  writeFileSync(join(merge.primary_home, "config.toml"), unconfigured);
+  await expect(adopt()).rejects.toThrow("Both were written.");
+  const change = applyDesktopSettingsPair.mock.calls[0]?.[1].prepare(unconfigured);
+  const profile = { home: merge.primary_home, candidates: [] };
+  expect(parseToml(renderDesktopConfigAfterPreflight(unconfigured, change, profile))).toMatchObject({
+    llm: { provider: "openai" },
+    tervane_router: { enabled: true, tiers: { c1: { provider: "openai" } } },
+    privacy: { disable_network_observability: true },
   });
 });

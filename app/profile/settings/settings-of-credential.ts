@@ -7,7 +7,7 @@ import {
 } from "../credential/desktop-credential.ts";
 import type { PreparedSettings } from "./settings-transaction.ts";
 
-/** For a profile that has nothing but a credential: it has no `config.toml` that could be the authority. */
+/** For a profile that has nothing but a credential: it has no `config.toml` that names a service, or routes for it. */
 export function settingsOfCredential(
   credential: DesktopCredential,
   refusals: readonly PrivacyRefusal[],
@@ -20,5 +20,6 @@ export function settingsOfCredential(
     configAuthority: "generated",
     importTransactionId: "",
   });
-  return { credential: own, credentialText: serializeDesktopCredential(own), defaultLocale, refusals };
+  const credentialText = serializeDesktopCredential(own);
+  return { credential: own, credentialText, defaultLocale, refusals, routerWriteIntent: "replace" };
 }
