@@ -96,7 +96,8 @@ export class TestProfile {
     return existsSync(path) ? readFileSync(path, "utf8") : null;
   }
 
-  run(words: readonly string[], input = "", command = this.#launcher): ChildProcess {
+  /** Without an input, the program's stays open until the test ends it. */
+  run(words: readonly string[], input: string | null = "", command = this.#launcher): ChildProcess {
     const child = spawn(command, words, {
       env: {
         PATH: process.env.PATH,
@@ -111,21 +112,13 @@ export class TestProfile {
     });
     this.#children.push(child);
     child.stdin?.on("error", () => {});
-    child.stdin?.end(input);
+    if (input !== null) child.stdin?.end(input);
     return child;
   }
 
   serve(port: number): ChildProcess {
-    return this.run([
-      "gateway",
-      "run",
-      "--port",
-      `${port}`,
-      "--listen",
-      "127.0.0.1",
-      "--config",
-      this.config,
-    ]);
+    const where = ["--port", `${port}`, "--listen", "127.0.0.1", "--config", this.config];
+    return this.run(["gateway", "run", ...where], null);
   }
 
   async recover(command: string, options: readonly string[] = [], input = "") {

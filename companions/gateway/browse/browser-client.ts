@@ -52,6 +52,8 @@ export class BrowserClient {
   readonly #url: string;
   readonly #token: string;
   readonly #control: Control;
+  /** Set once the desktop has gone: another program may have its port, and must not get the token. */
+  hasEnded = false;
   readonly #exchange = new AsyncLocalStorage<Exchange>();
   #client: Promise<Client> | null = null;
 
@@ -111,6 +113,7 @@ export class BrowserClient {
   }
 
   get #headers(): Readonly<Record<string, string>> {
+    if (this.hasEnded) throw new Error("The desktop that has lent its browser is gone.");
     return { authorization: `Bearer ${this.#token}`, "content-type": "application/json" };
   }
 
@@ -136,7 +139,6 @@ export class BrowserClient {
     const { Client, StreamableHTTPClientTransport } = protocol;
     const client = new Client({ name: "pellowmarsh-gateway", version: "1.0.0" });
     const transport = new StreamableHTTPClientTransport(new URL(`${this.#url}/mcp`), {
-      requestInit: { headers: this.#headers },
       fetch: (url, init) => this.#send(url, init),
     });
     await client.connect(transport);
@@ -146,6 +148,7 @@ export class BrowserClient {
   async #send(url: string | URL, init: RequestInit = {}): Promise<Response> {
     const exchange = this.#exchange.getStore();
     const headers = new Headers(init.headers);
+    for (const [name, value] of Object.entries(this.#headers)) headers.set(name, value);
     if (exchange) headers.set("x-pellowmarsh-deadline-at-ms", String(exchange.deadlineAtMs));
     const signals = [init.signal, exchange?.signal].filter((signal) => signal instanceof AbortSignal);
     try {

@@ -81,6 +81,7 @@ test("takes over a whole home, keeps the old one, and leaves the source alone", 
   const id = report.output_dir.split("/").at(-1);
   const backup = join(profile.userData, "backups", "profile-import", id, "pellowmarsh");
   expect(profile.read(join(backup, "workspace", "mine.txt"))).toBe("mine");
+  expect(existsSync(join(backup, "desktop-account"))).toBe(false);
   expect(await verify()).toMatchObject({
     outcome: "verified",
     transaction_id: id,

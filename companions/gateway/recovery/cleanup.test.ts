@@ -97,6 +97,9 @@ test.skipIf(process.getuid?.() === 0)("what cannot go keeps nothing beside it", 
   );
   expect(report?.outcome).toBe("partial");
   const [left = ""] = aside();
+  expect(report?.items).toContainEqual(
+    expect.objectContaining({ path: join(profile.userData, left), exists: true }),
+  );
   expect(readdirSync(join(profile.userData, left), { recursive: true })).toEqual(["stuck", "stuck/file"]);
   chmodSync(join(profile.userData, left, "stuck"), 0o700);
 });

@@ -94,20 +94,24 @@ async function deleteListed(report: CleanupReport, userData: string, step: () =>
   } catch {
     // A full disk is a reason to delete, and nothing here needs the journal to go on.
   }
-  const doomed: string[] = [];
-  for (const { path } of report.items.filter((item) => item.exists)) {
+  const doomed: { readonly item: CleanupReport["items"][number]; readonly path: string }[] = [];
+  for (const item of report.items.filter(({ exists }) => exists)) {
     if (!isReset) await step();
-    doomed.push(isReset ? path : putAside(path));
+    doomed.push({ item, path: isReset ? item.path : putAside(item.path) });
   }
-  let isComplete = true;
-  for (const path of doomed) {
+  const left = new Map<string, string>();
+  for (const { item, path } of doomed) {
     await step();
-    isComplete = remove(path) && isComplete;
+    if (!remove(path)) left.set(item.path, path);
   }
   if (isReset && exists(profile.state)) raiseRevision(profile);
   removeJournal(profile, "profile-cleanup");
-  const { items } = listCleanup(userData, report.mode);
-  return { ...report, items, ...(isComplete ? COMPLETE : PARTIAL) };
+  // What is left is listed where it lies.
+  const items = listCleanup(userData, report.mode).items.map((item) => {
+    const path = left.get(item.path);
+    return path ? { ...item, path, exists: true } : item;
+  });
+  return { ...report, items, ...(left.size === 0 ? COMPLETE : PARTIAL) };
 }
 
 function apply(options: Options, control: Control): Promise<CleanupReport> {

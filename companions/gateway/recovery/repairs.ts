@@ -1,6 +1,6 @@
 /** Repairs of a profile that an inspection advertises. Each runs under the profile's lock and leaves its cause gone. */
 import { randomUUID } from "node:crypto";
-import { existsSync, readdirSync, renameSync, statSync } from "node:fs";
+import { existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import {
   exists,
@@ -176,6 +176,11 @@ export async function finishReplacement(
       renameSync(from, to);
       flushDirectory(dirname(to));
       await step("between-moves");
+    }
+    // The new home has the account too. In the backup its tokens would outlive a sign-out.
+    for (const { from, to } of kind === "profile-replace" ? moves : []) {
+      if (from === profile.home)
+        rmSync(join(to, basename(profile.account)), { recursive: true, force: true });
     }
     removeJournal(profile, kind);
     raiseRevision(profile);

@@ -30,7 +30,7 @@ test("asks a model with the newest lease, unless the user has chosen another sou
     PELLOWMARSH_DESKTOP_ACCOUNT_TOKEN: "control",
   };
   const port = await freePort();
-  profile.serve(port);
+  const gateway = profile.serve(port);
   await profile.control.until("account-state");
 
   const ask = () =>
@@ -50,6 +50,12 @@ test("asks a model with the newest lease, unless the user has chosen another sou
   expect((await ask()).status).toBe(503);
   source = "manual";
   expect((await ask()).status).toBe(409);
+
+  // The desktop crashes, and another program may take its port.
+  gateway.stdin?.end();
+  await profile.control.until("desktop-gone");
+  seen.length = 0;
+  expect([(await ask()).status, seen]).toEqual([503, []]);
   expect(JSON.stringify(profile.control.events())).not.toMatch(/lease-|control"/);
   desktop.close();
   await profile.remove();

@@ -25,6 +25,8 @@ export class AccountClient {
   readonly #url: string;
   readonly #token: string;
   readonly #control: Control;
+  /** Set once the desktop has gone: another program may have its port, and must not get the token. */
+  hasEnded = false;
   /** What was noted last. */
   #known = "";
 
@@ -55,6 +57,7 @@ export class AccountClient {
 
   /** Null while the desktop doesn't answer. */
   async #state(): Promise<AccountState | null> {
+    if (this.hasEnded) return null;
     const headers = { authorization: `Bearer ${this.#token}` };
     const state = await fetch(`${this.#url}/state`, { headers }).then(
       async (response) => (response.ok ? record(await response.json()) : null),

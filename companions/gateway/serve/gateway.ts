@@ -66,6 +66,7 @@ export class Gateway {
   readonly #channel: LiveChannel;
   readonly #server: Server;
   readonly #account: AccountClient | null;
+  readonly #browser: BrowserClient | null;
   readonly #files: FilesRoom;
   #telemetry: TelemetryForwarder | null = null;
   #routes: readonly Route[] = [];
@@ -92,6 +93,7 @@ export class Gateway {
       activity: this.#tasks.activity,
     }));
     this.#account = AccountClient.from(environment, control);
+    this.#browser = BrowserClient.from(environment, control);
     this.#files = new FilesRoom(this.#profile, this.#launch, environment, control);
     this.#server = createServer((request, response) => {
       void respond(control, this.#routes, request, response, (url) =>
@@ -139,10 +141,17 @@ export class Gateway {
       return key ? [{ name, sha256: keyDigest(key) }] : [];
     });
     control.note("started", { port: this.#options.port, keys });
+    if (this.#launch) process.stdin.resume().once("close", () => this.#returnLoans());
     this.#account?.watch();
     this.#telemetry.watch();
     process.stdout.write(`gateway ready on ${HOST}:${this.#options.port}\n`);
     await control.strike("running");
+  }
+
+  /** The desktop that has launched this gateway is gone, and with it what it has lent. */
+  #returnLoans(): void {
+    for (const loan of [this.#account, this.#browser]) if (loan) loan.hasEnded = true;
+    this.#control.note("desktop-gone");
   }
 
   /** The one way to end: later calls join it, and can only shorten the time that is left. */
@@ -293,7 +302,7 @@ export class Gateway {
         editConfig: (changes) => this.#editConfig(changes),
       }),
       askRoute(this.#account),
-      ...browseRoutes(BrowserClient.from(this.#environment, this.#control)),
+      ...browseRoutes(this.#browser),
       ...this.#files.routes,
       ...controlUiRoutes(
         controlUiMount(config, this.#environment),

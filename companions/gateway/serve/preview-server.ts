@@ -62,6 +62,8 @@ export class PreviewServer {
     const lease = this.#lease(headers.host);
     if (!lease) return refusal(410, "This preview has ended.");
     if (lease.artifact.broken) return refusal(409, "The files of this artifact don't belong together.");
+    // Else any site that learns the address could read an artifact's scripts.
+    const own = { "cross-origin-resource-policy": "same-origin" };
     const revision = lease.isWorking
       ? {
           "x-pellowmarsh-working-preview": "1",
@@ -69,6 +71,8 @@ export class PreviewServer {
           "cache-control": "no-store",
         }
       : {};
-    return fileAnswer(lease.root, path, revision) ?? refusal(404, "This artifact has no such file.");
+    return (
+      fileAnswer(lease.root, path, { ...own, ...revision }) ?? refusal(404, "This artifact has no such file.")
+    );
   }
 }
