@@ -54,7 +54,6 @@ export interface BrowserServerDeps {
 export class DesktopBrowserServer {
   readonly #deps: BrowserServerDeps;
   readonly #mcp: DesktopBrowserMcp;
-  readonly #inFlight = new Set<AbortController>();
   #server: Server | null = null;
   #credentials: DesktopBrowserCredentials | null = null;
   #starting: Promise<DesktopBrowserCredentials> | null = null;
@@ -108,7 +107,6 @@ export class DesktopBrowserServer {
     this.#epoch += 1;
     this.#credentials = null;
     this.#starting = null;
-    for (const request of this.#inFlight) request.abort();
     this.#mcp.clear();
     const server = this.#server;
     this.#server = null;
@@ -129,7 +127,6 @@ export class DesktopBrowserServer {
       durationMs: 0,
     };
     const ending = new AbortController();
-    this.#inFlight.add(ending);
     response.on("close", () => {
       if (!response.writableFinished) ending.abort();
     });
@@ -161,7 +158,6 @@ export class DesktopBrowserServer {
       reply(response, status, JSON.stringify({ ...details, ok: false, code, message }));
     } finally {
       stopClock();
-      this.#inFlight.delete(ending);
       audit.durationMs = clock.wall() - arrival;
       try {
         this.#deps.audit(audit);

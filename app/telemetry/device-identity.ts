@@ -21,7 +21,7 @@ export interface MachineSources {
 }
 
 /** Null for what is no machine id: some systems hand out zeros. */
-export function deriveDeviceId(platform: "macos" | "windows" | "linux", machineId: string): string | null {
+function deriveDeviceId(platform: "macos" | "windows" | "linux", machineId: string): string | null {
   const id = machineId.trim().replaceAll("-", "").toLowerCase();
   if (!/^[0-9a-f]{32}$/.test(id) || /^(?:0+|f+)$/.test(id)) return null;
   return createHash("sha256").update(`${DOMAIN}${platform}\0${id}`).digest("hex");

@@ -54,7 +54,7 @@ export function inspectionOf(
 
 export interface DesktopCleanupApplyResult extends Partial<Omit<DesktopCleanupInspection, "ok">> {
   readonly ok: boolean;
-  /** Everything is deleted as soon as the application has ended. */
+  /** Everything is deleted as soon as the application has ended. No page hears it: the end comes first. */
   readonly scheduled?: true;
   /** An attempt did not succeed: whether some of it was deleted. */
   readonly partial?: boolean;

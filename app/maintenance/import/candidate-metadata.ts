@@ -51,7 +51,7 @@ export async function inspectLegacyImportCandidate(
 }
 
 /** Null unless the document speaks of this candidate and leaves nothing out. */
-export function normalizedLegacyCandidateMetadata(
+function normalizedLegacyCandidateMetadata(
   value: unknown,
   { kind, path }: LegacyImportCandidate,
 ): LegacyImportCandidate | null {

@@ -24,7 +24,7 @@ import {
   readMigrationReport,
 } from "./migration-report.ts";
 
-export const DESKTOP_MIGRATION_PREVIEW_TTL_MS = 10 * 60_000;
+const DESKTOP_MIGRATION_PREVIEW_TTL_MS = 10 * 60_000;
 
 export interface DesktopMigrationPreview {
   readonly id: string;

@@ -26,7 +26,7 @@ export function existingCredentialMatchesImportedReplay(
 }
 
 /** An address in the form in which two of them can be compared. */
-export function normalizedImportedBaseUrl(text: string): string {
+function normalizedImportedBaseUrl(text: string): string {
   const trimmed = text.trim();
   if (!URL.canParse(trimmed)) return trimmed.replace(/\/+$/, "");
   const url = new URL(trimmed);

@@ -6,7 +6,7 @@ import { directoryEntries } from "../../profile/recovery/metadata-files.ts";
 import { comparablePath } from "../../profile/recovery/resolved-paths.ts";
 import type { LegacyImportCandidate, MigrationSourceKind } from "./import-pages.ts";
 
-export const LEGACY_METADATA_MAX_CANDIDATES = 12;
+const LEGACY_METADATA_MAX_CANDIDATES = 12;
 const LEGACY_METADATA_MAX_DIRECTORY_ENTRIES = 256;
 
 export interface LegacyHomesDeps {
@@ -103,7 +103,7 @@ function firstEntries(directory: string): string[] {
   return names;
 }
 
-export function legacyCandidateIdentity(
+function legacyCandidateIdentity(
   path: string,
   { dev, ino }: Pick<Stats, "dev" | "ino">,
   platform?: NodeJS.Platform,

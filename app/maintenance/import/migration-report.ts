@@ -119,7 +119,7 @@ export function migrationFailureFromReport(report: MigrationReport): MigrationRe
 }
 
 /** Where the runtime publishes what it has imported into a home. */
-export function migrationReceiptRoot(home: string): string {
+function migrationReceiptRoot(home: string): string {
   return join(home, "migration", "pellowmarsh");
 }
 

@@ -15,7 +15,7 @@ import { resolvedPathsEqual } from "../../profile/recovery/resolved-paths.ts";
 import { type MigrationSourceKind, migrationSourceKind } from "./import-pages.ts";
 
 /** An import of one source has never left more receipts. */
-export const MAX_KNOWN_RECEIPTS = 128;
+const MAX_KNOWN_RECEIPTS = 128;
 
 /** What the shell notes before an import and until its user has set the imported provider up. It never holds a key. */
 export interface MigrationSetupRecord extends PendingMigrationProviderSetup {

@@ -84,7 +84,7 @@ export interface VerificationOptions {
   readonly excluded?: readonly string[];
 }
 
-export function parseImportReceiptVerification(
+function parseImportReceiptVerification(
   value: unknown,
   { source, sourceKind, target }: ImportIdentity,
 ): ImportReceiptVerification {

@@ -194,7 +194,7 @@ function hear(
 }
 
 /** The Control UI has to take the note in a way of its own. Until it closes the editor, the page stays hidden. */
-export function failAnnotationOverlay(
+function failAnnotationOverlay(
   record: NativeWorkbenchSurfaceRecord,
   annotationId: string,
   reason: AnnotationFallbackReason,

@@ -38,7 +38,7 @@ export function isCopied({ status }: HomeEntry): boolean {
 }
 
 /** What belongs to the old installation alone: its running gateway, its sign-in, and the receipts of its own imports. */
-export function isLeftBehind(path: string): boolean {
+function isLeftBehind(path: string): boolean {
   return /^(migration|desktop-account|state\/telemetry)(\/|$)|^state\/gateway\.pid/.test(path);
 }
 
