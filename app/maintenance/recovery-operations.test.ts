@@ -17,6 +17,7 @@ const inspection = {
 
 function stage(folders: readonly string[] = []) {
   const did: string[] = [];
+  const surfaces = { hasBrowserTabs: false };
   const writers = new DesktopWriterAdmission();
   const state = new DesktopRecoveryState((_event, { busy }) => did.push(`busy ${busy}`));
   state.recoveryInspection = inspection;
@@ -44,6 +45,7 @@ function stage(folders: readonly string[] = []) {
         return { ...inspection, outcome: "ready", allowed_actions: [] };
       },
     },
+    surfaces,
     latestReleasePage: "https://releases.example/latest",
     currentMainWindow: () => null,
     clock: systemClock,
@@ -62,7 +64,7 @@ function stage(folders: readonly string[] = []) {
     restoreMainWindowToBootPage: async () => void did.push("boot page"),
     openOrResumeDesktopApp: async () => void did.push("open"),
   });
-  return { did, operations, writers };
+  return { did, operations, surfaces, writers };
 }
 
 test("one action at a time, which starts the application again and leaves the gate open", async () => {
@@ -105,6 +107,13 @@ test("asks for a folder before it locks anybody out, and does nothing without on
   expect(await chosen.operations.chooseWorkspace({}, "workspace")).toMatchObject({ ok: true });
   expect(chosen.did[0]).toBe("dialog, gate open");
   expect(chosen.did).toContain("choose-workspace");
+  expect(chosen.did).toContain("boot page");
+
+  const browsing = stage(["/home/al/work"]);
+  browsing.surfaces.hasBrowserTabs = true;
+  expect(await browsing.operations.chooseWorkspace({}, "legacy-agent-data")).toMatchObject({ ok: true });
+  expect(browsing.did).toContain("open");
+  expect(browsing.did).not.toContain("boot page");
 
   const cancelled = stage();
   const answer = await cancelled.operations.chooseWorkspace({}, "workspace");

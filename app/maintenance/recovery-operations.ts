@@ -20,6 +20,7 @@ export interface RecoveryOperationsDeps extends ProfileHoldDeps {
   readonly profiles: Pick<DesktopProfiles, "active" | "userDataDir">;
   readonly state: DesktopRecoveryState;
   readonly runner: Pick<RecoveryRunner, "runRecoveryCli" | "inspectDesktopProfile">;
+  readonly surfaces: { readonly hasBrowserTabs: boolean };
   readonly latestReleasePage: string;
   currentMainWindow(): AppWindow | null;
   /** Ends an open set-up, whose save would only meet a closed gate. */
@@ -176,7 +177,7 @@ export class RecoveryOperations {
     inspection: RecoveryProtocolResult,
     more: readonly string[],
   ): Promise<RecoveryProtocolResult> {
-    const { state, profiles, runner } = this.#deps;
+    const { state, profiles, runner, surfaces } = this.#deps;
     const profile = profiles.active;
     const result = await runner.runRecoveryCli(profile, [
       command,
@@ -189,7 +190,8 @@ export class RecoveryOperations {
     state.recoveryInspection = result;
     if (result.outcome !== "recovery_required") {
       this.#deps.clearBootError();
-      await this.#deps.restoreMainWindowToBootPage();
+      // It would close the web pages that are open.
+      if (!surfaces.hasBrowserTabs) await this.#deps.restoreMainWindowToBootPage();
       void this.#deps.openOrResumeDesktopApp();
     }
     state.publishRecoveryState();

@@ -80,6 +80,7 @@ const gate = (changes: Partial<StartupProfileGateDeps> = {}) => {
       (healthy.shift() ?? false)
         ? { canSkipMaintenance: true, stateDirectory: "", workspaceDirectory: `${active.home}/workspace` }
         : { canSkipMaintenance: false, reason: "" },
+    surfaces: { hasBrowserTabs: false },
     hasLiveGatewayChild: () => false,
     recoverVerifiedOrphanGatewayBeforeSpawn: async () => void did.push("release orphan"),
     stopOwnedGateway: async () => void did.push("stop gateway"),
@@ -130,6 +131,20 @@ test("a repair that fails brings the recovery page and starts nothing more", asy
     "publish blocked",
   ]);
   expect(state.recoveryInspection?.stable_code).toBe("config_auto_recovery_failed");
+});
+
+test("no web page is closed because the profile could not be looked at", async () => {
+  const unseen = recoveryFailureResult(active.home, "desktop_recovery_inspect_failed");
+  const surfaces = { hasBrowserTabs: true };
+  results = [unseen, found("ready")];
+  expect(await gate({ surfaces })).toBe(true);
+  results = [unseen, new Error("no answer")];
+  await expect(gate({ surfaces })).rejects.toThrow("no answer");
+  expect(did).not.toContain("boot page");
+
+  results = [unseen];
+  expect(await gate()).toBe(false);
+  expect(did).toContain("boot page");
 });
 
 test("nothing opens before the profile refuses what its user has refused", async () => {

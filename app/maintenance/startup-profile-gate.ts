@@ -5,7 +5,7 @@ import type { DesktopProfilePaths } from "../core/profile-paths.ts";
 import { startupFailureCode } from "../core/startup-error.ts";
 import { profileFailureCode } from "../profile/recovery/profile-failure.ts";
 import { type RecoveryProtocolResult, recoveryFailureResult } from "../profile/recovery/recovery-protocol.ts";
-import type { RecoveryRunner } from "../profile/recovery/recovery-runner.ts";
+import { INSPECTION_FAILED, type RecoveryRunner } from "../profile/recovery/recovery-runner.ts";
 import { resolvedPathsEqual } from "../profile/recovery/resolved-paths.ts";
 import { type DesktopStartupMetadataInspection, journalPath } from "../profile/recovery/startup-preflight.ts";
 import type { KeptRefusals } from "../profile/settings/kept-refusals.ts";
@@ -28,6 +28,7 @@ export interface StartupProfileGateDeps extends ProfileRepairDeps {
   readonly reconciliation: Pick<ImportReconciliation, "recoverPendingMigrationReconciliation">;
   readonly adoption: Pick<CredentialAdoption, "adoptPendingCredential">;
   readonly telemetry: { observeProfileInspection(inspection: GrowthProfileInspection): void };
+  readonly surfaces: { readonly hasBrowserTabs: boolean };
   inspectDesktopStartupMetadata(userData: string, home: string): DesktopStartupMetadataInspection;
   hasLiveGatewayChild(): boolean;
   recoverVerifiedOrphanGatewayBeforeSpawn(profile: DesktopProfilePaths): Promise<void>;
@@ -48,7 +49,7 @@ export class StartupProfileGate {
 
   /** False after the boot page has taken the main window and shows what is wrong. */
   async inspectActiveProfileBeforeStartup(): Promise<boolean> {
-    const { consolidation, environment, state, profiles, log, runner } = this.#deps;
+    const { consolidation, environment, state, profiles, log } = this.#deps;
     const profile = profiles.active;
     const inspectMetadata = () =>
       this.#deps.inspectDesktopStartupMetadata(profiles.userDataDir, profile.home);
@@ -74,7 +75,7 @@ export class StartupProfileGate {
     const wasSaving = isSaving();
     if (!wasSaving) await this.#noteRefusals();
     const obstacle = isServed ? null : await consolidation.consolidateBeforeStartup();
-    const found = await runner.inspectDesktopProfile(profile);
+    const found = await this.#look(profile);
     const isMerged = obstacle !== null || consolidation.pendingCredential !== null;
     const settingsFinished = async () => {
       if (wasSaving && !isSaving()) await this.#noteRefusals();
@@ -102,6 +103,14 @@ export class StartupProfileGate {
     await refusals
       .noteThoseOfConfig()
       .catch((failure) => log("privacy_refusals_not_noted", { error: messageOf(failure) }));
+  }
+
+  /** The boot page would close the web pages that are open: nobody loses them to a look that came to nothing. */
+  async #look(profile: DesktopProfilePaths): Promise<RecoveryProtocolResult> {
+    const { runner, surfaces } = this.#deps;
+    const found = await runner.inspectDesktopProfile(profile);
+    if (found.stable_code !== INSPECTION_FAILED || !surfaces.hasBrowserTabs) return found;
+    return runner.runRecoveryCli(profile, ["inspect", "--home", profile.home, "--json"]);
   }
 
   #tellTelemetry({ home }: DesktopProfilePaths, stableCode: string, importedOrMigrated: boolean): void {

@@ -25,6 +25,8 @@ export const RECOVERY_COMMAND_TIMEOUT_MS = 60_000;
 export const RECOVERY_MUTATING_COMMAND_TIMEOUT_MS = 120_000;
 /** How long a command waits for another holder of the profile's locks, such as an exiting gateway. */
 export const RECOVERY_LOCK_TIMEOUT_SECONDS = 5;
+/** The stable code for a profile that could not be looked at. */
+export const INSPECTION_FAILED = "desktop_recovery_inspect_failed";
 
 const PROFILE_KIND_COMMANDS = ["inspect", "reconcile", "choose-workspace"];
 
@@ -101,11 +103,7 @@ export class RecoveryRunner {
         profileKind: profile.kind,
         error: messageOf(error) || "unknown error",
       });
-      return recoveryFailureResult(
-        profile.home,
-        "desktop_recovery_inspect_failed",
-        startupFailureCode(error),
-      );
+      return recoveryFailureResult(profile.home, INSPECTION_FAILED, startupFailureCode(error));
     }
   }
 }
