@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Services } from "../companions/services/testing.ts";
 import { connectedUi } from "./control-ui.ts";
-import { DevToolsPage } from "./devtools-page.ts";
+import { DevToolsPage, eventually } from "./devtools-page.ts";
 import { Desk, type RunningApplication } from "./running-application.ts";
 import { Surfaces } from "./surfaces.ts";
 
@@ -118,6 +118,40 @@ it("takes the file that a click brings, also when it comes in another tab", asyn
   });
   const inAnotherTab = "document.querySelector('a[href$=pdf]').target = '_blank'";
   expect(await download("/files", "guide.pdf", inAnotherTab)).toMatchObject({ name: "guide.pdf" });
+
+  // Nobody has clicked for this one.
+  const { structuredContent: tab } = await call("browser_open", {
+    url: `${services.site}/files/members.csv`,
+  });
+  const { targets } = (await call("browser_tabs", {})).structuredContent;
+  const { targetRef } = tab;
+  expect(targets).toContainEqual(
+    expect.objectContaining({ targetRef, url: "about:blank", pageState: "ready" }),
+  );
+  await call("browser_tab", { targetRef, tabAction: "close" });
+});
+
+it("is told at once what a page of the user's asks, and can answer", async () => {
+  const payload = { url: `${services.site}/frame`, scopeId: "chat" };
+  const request = { version: 4, surfaceId: "mine", kind: "url-preview", payload };
+  await surfaces.call("createWorkbenchSurface", request);
+  const target = await surfaces.call<object>("getWorkbenchBrowserTarget", { surfaceId: "mine" });
+  const { targetRef } = target as { readonly targetRef: string };
+  const page = await DevToolsPage.find(application.port + 1, /\/frame$/);
+  await page.run("setTimeout(() => { document.body.textContent = confirm('Sure?') }); 0");
+  interface Targets {
+    readonly targets: readonly { readonly targetRef: string; readonly dialog?: { readonly id: string } }[];
+  }
+  const question = async () => {
+    const { targets } = (await call("browser_tabs", {})).structuredContent as unknown as Targets;
+    return targets.find((tab) => tab.targetRef === targetRef)?.dialog?.id;
+  };
+  await eventually("the question", question);
+  const { structuredContent: blocked } = await call("browser_navigate", { targetRef, url: services.site });
+  expect(blocked).toMatchObject({ execution: { state: "blocked", reason: "dialog" } });
+  const dialogId = await question();
+  const { structuredContent } = await call("browser_handle_dialog", { targetRef, dialogId, accept: true });
+  expect(structuredContent).toMatchObject({ observation: { text: expect.stringContaining("true") } });
 });
 
 it("also works without its driver, on the plain route", async () => {

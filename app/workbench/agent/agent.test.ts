@@ -424,6 +424,17 @@ it("tells the Control UI of the agent's tabs, also of an empty one and of one th
   ]);
 });
 
+it("leaves a tab empty and ready whose address has brought a file, which nobody has asked for", async () => {
+  bench.host.answers.load = () => ({ headers: { "content-disposition": "attachment" } });
+  const { targetRef } = await call("browser_open", { url: `${SITE}file` });
+  bench.host.answers.load = () => ({});
+  expect(await call("browser_tabs")).toMatchObject({
+    targets: [{ targetRef, url: "about:blank", pageState: "ready" }],
+  });
+  expect(bench.state(String([...bench.manager.surfaces.keys()]))).toMatchObject({ loading: false });
+  expect(await call("browser_observe", { targetRef })).toMatchObject({ observation: { text: "Here" } });
+});
+
 it("follows the conversation's task with the cursors of its tabs", async () => {
   const tasks: unknown[] = [];
   const { surfaceId } = await call("browser_open", { url: SITE });

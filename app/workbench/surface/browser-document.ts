@@ -210,7 +210,11 @@ async function settle(
       failure = await handover(manager, load, failure);
     }
     if (load.isCurrent && load.downloadAccepted) return restoreBrowserDocumentAfterDownload(manager, record);
-    if (load.isCurrent && hasBroughtNothing(record, load, failure) && stayOnDocument(manager, record)) return;
+    if (load.isCurrent && codeOf(failure) === "ERR_ABORTED" && !record.browserNavigationStopped) {
+      // A file that goes to nobody leaves the tab as it was too, but it was asked for in vain.
+      const isDownload = record.browserDownloadNavigation?.generation === load.generation;
+      if (stayOnDocument(manager, record) && !isDownload) return;
+    }
     if (codeOf(failure) === "ERR_ABORTED") throw pageChanged(record);
     if (!load.isCurrent) throw codeOf(failure) === "gone" ? targetClosed() : failure;
     if (!record.browserNavigationError) {
@@ -223,13 +227,7 @@ async function settle(
   }
 }
 
-/** The server had no document to send, and no file. */
-function hasBroughtNothing(record: NativeWorkbenchSurfaceRecord, load: TabLoad, failure: unknown): boolean {
-  const isDownload = record.browserDownloadNavigation?.generation === load.generation;
-  return codeOf(failure) === "ERR_ABORTED" && !isDownload && !record.browserNavigationStopped;
-}
-
-/** Answers whether that is the empty page of a new tab, which is then all that the user gets. */
+/** No document has come. Answers whether the tab is still a new and empty one, which is then all that the user gets. */
 function stayOnDocument(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
