@@ -141,6 +141,7 @@ it("ends an import whose program was killed half-way, and the next start one tha
   // A key that is given later is for the imported service, and the one from before stays in a copy.
   await pressButton(setUp, "Set up later");
   page = await connectedUi(second);
+  await page.until("document.body.innerText.includes('Your older installation is here now.')");
   await openView(page, "/settings");
   await page.until("document.querySelector('#provider')?.value === 'anthropic'");
   const earlier = desk.companions.events().filter(({ event }) => event === "started");

@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "n
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { FakeClock } from "../../../hosts/memory/fake-clock.ts";
 import { DesktopProfiles } from "../../core/profile-paths.ts";
 import { DesktopWriterAdmission } from "../../core/writer-admission.ts";
 import type { DesktopCredential } from "../../profile/credential/desktop-credential.ts";
@@ -27,7 +28,7 @@ beforeEach(() => {
   userData = mkdtempSync(join(tmpdir(), "reconciliation-"));
   profiles = new DesktopProfiles({ userDataDir: userData });
   records = new MigrationSetupRecords({ profiles });
-  lastResult = new LastImportResult({ log: () => {}, profiles });
+  lastResult = new LastImportResult({ log: () => {}, clock: new FakeClock(0), profiles });
   [answers, asked, existing] = [[], [], null];
   save.mockReset();
 });
@@ -151,7 +152,14 @@ test("takes a service over that needs no key, once", async () => {
     configAuthority: "profile",
     importTransactionId: NEW,
   };
+  // Nothing was told yet of this one, whose application had ended.
+  await lastResult.dismissDesktopMigrationResult();
   await reconciliation().recoverPendingMigrationReconciliation();
+  expect(await lastResult.readDesktopMigrationResult()).toMatchObject({
+    ...corrected,
+    id: expect.any(String),
+    at: new Date(0).toISOString(),
+  });
   expect(save).toHaveBeenCalledTimes(1);
   expect(await records.readPendingMigrationProviderSetup()).toBeNull();
 });

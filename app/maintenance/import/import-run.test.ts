@@ -8,7 +8,7 @@ import type { Call } from "../../bridge/register.ts";
 import { createGround, type Ground } from "../../core/ground.ts";
 import { messageOf } from "../../core/message-of.ts";
 import { createImport } from "./import.ts";
-import type { MigrationReport } from "./import-pages.ts";
+import type { DesktopMigrationRunResult, MigrationReport } from "./import-pages.ts";
 
 const BEGUN = "The gateway stops for the import.";
 
@@ -62,34 +62,70 @@ const exchange = () => {
   symlinkSync(`${old}-moved`, old);
 };
 
+/** Looks at the old installation, and then wants it in the place of the profile. */
+async function importOld(
+  { gateway, ...rooms }: { readonly gateway: object; readonly [room: string]: object },
+  beforeRun = nothing,
+): Promise<DesktopMigrationRunResult> {
+  const end = { code: 0, output: JSON.stringify(report()), errorOutput: "" };
+  const profile = {
+    engine: { start: async () => ({ result: Promise.resolve(end), ended: Promise.resolve() }) },
+  };
+  const all = {
+    ...rooms,
+    gateway: { ...gateway, stop: { liveLifecycleOwnedGatewayProcesses: () => [] } },
+    windows: { currentMainWindow: () => null, send: () => {} },
+  };
+  const { handlers } = createImport(ground, host, profile as never, all as never);
+  const call = {} as Call;
+  host.answers.choosePaths = () => [old];
+  await handlers.migrationBrowseSource(call, { kind: "cli-home" });
+  const { previewId = "" } = await handlers.migrationSummary(call, { source: old });
+  beforeRun();
+  return handlers.migrationRun(call, { previewId, overwrite: true });
+}
+
 test.each([
   ["the user has agreed to it", nothing, nothing, BEGUN],
   ["its source has changed", exchange, nothing, "The approved migration source changed after preview"],
   ["the question stood there for long", nothing, () => clock.shiftWall(600_001), "missing or expired"],
 ])("an import that would replace data, when %s", async (_, beforeRun, beforeAnswer, outcome) => {
-  const end = { code: 0, output: JSON.stringify(report()), errorOutput: "" };
-  const profile = {
-    engine: { start: async () => ({ result: Promise.resolve(end), ended: Promise.resolve() }) },
+  const pause = () => {
+    throw new Error(BEGUN);
   };
-  const rooms = {
-    gateway: {
-      pause: () => {
-        throw new Error(BEGUN);
-      },
-      stop: { liveLifecycleOwnedGatewayProcesses: () => [] },
-    },
-    windows: { currentMainWindow: () => null, send: () => {} },
-  };
-  const { handlers } = createImport(ground, host, profile as never, rooms as never);
-  const call = {} as Call;
-  host.answers.choosePaths = () => [old];
   host.answers.askUser = () => {
     beforeAnswer();
     return 1;
   };
-  await handlers.migrationBrowseSource(call, { kind: "cli-home" });
-  const { previewId = "" } = await handlers.migrationSummary(call, { source: old });
-  beforeRun();
-  const run = handlers.migrationRun(call, { previewId, overwrite: true });
+  const run = importOld({ gateway: { pause } }, beforeRun);
   expect(await run.then(({ detail }) => detail, messageOf)).toContain(outcome);
+});
+
+test("an import first ends an open set-up and waits for saves, which would land in the imported profile", async () => {
+  const did: string[] = [];
+  const finish = ground.writers.begin("save settings");
+  const save = () => {
+    did.push("save");
+    finish();
+  };
+  const pauseForMaintenance = () => ({ wait: async () => {}, resume: () => {} });
+  const stopOwnedGatewayAndWait = async () => {
+    did.push("stop gateway");
+    throw new Error(BEGUN);
+  };
+  const rooms = {
+    // The save ends only while the import waits.
+    accounts: {
+      pauseForMaintenance: () => ({ wait: async () => void setImmediate(save), resume: () => {} }),
+    },
+    telemetry: { pauseForMaintenance },
+    gateway: {
+      pause: () => ({ stopOwnedGatewayAndWait, [Symbol.dispose]: () => {} }),
+      connection: { gatewayState: { owned: true, url: "" }, transitionGatewayConnection: () => {} },
+    },
+    onboarding: { dismissActiveFlow: () => void did.push("end set-up") },
+  };
+  host.answers.askUser = () => 1;
+  expect(await importOld(rooms)).toMatchObject({ migrationApplied: false });
+  expect(did).toEqual(["end set-up", "save", "stop gateway"]);
 });

@@ -1,6 +1,8 @@
+import { randomUUID } from "node:crypto";
 import { mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { atomicWriteFile } from "../../core/atomic-write-file.ts";
+import type { Clock } from "../../core/clock.ts";
 import type { DesktopLog } from "../../core/desktop-log.ts";
 import { messageOf } from "../../core/message-of.ts";
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
@@ -16,6 +18,7 @@ import type { MigrationSetupRecord } from "./pending-setup-record.ts";
 
 export interface LastImportResultDeps {
   readonly log: DesktopLog;
+  readonly clock: Pick<Clock, "wall">;
   readonly profiles: Pick<DesktopProfiles, "userDataDir">;
 }
 
@@ -48,17 +51,20 @@ export class LastImportResult {
     return text === null ? null : parseResult(parseJson(text));
   }
 
-  /** The import that this record speaks of has taken place, whatever was told of it before. */
+  /**
+   * The import that this record speaks of has taken place, whatever was told of it before. That may be nothing: its
+   * application may have ended half-way.
+   */
   async correctDesktopMigrationResult(
     { credentialBackupPath, source, sourceKind }: MigrationSetupRecord,
     requiresProviderSetup: boolean,
   ): Promise<void> {
     const stored = await this.readDesktopMigrationResult().catch(() => null);
-    if (!stored || stored.migrationApplied) return;
-    if (stored.source !== source || stored.sourceKind !== sourceKind) return;
+    const isOther = stored?.source !== source || stored.sourceKind !== sourceKind;
+    if (stored && (stored.migrationApplied || isOther)) return;
     await this.persistDesktopMigrationResult({
-      id: stored.id,
-      at: stored.at,
+      id: stored?.id ?? randomUUID(),
+      at: stored?.at ?? new Date(this.#deps.clock.wall()).toISOString(),
       ...{ ok: true, migrationApplied: true, restartOk: true, requiresProviderSetup, source, sourceKind },
       ...(credentialBackupPath && { credentialBackupPath }),
     });
