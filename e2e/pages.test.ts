@@ -150,27 +150,40 @@ describe("the main window's page", () => {
         link.href = "${href}"; link.target = "${target}"; link.click() }`);
     await click(`${site.origin}/link`);
     // A pop-up needs a true press, and each press opens one.
-    const button = { x: 5, y: 5, button: "left", clickCount: 1 };
-    for (const type of ["mousePressed", "mouseReleased"]) {
-      await page.send("Input.dispatchMouseEvent", { type, ...button });
-    }
+    const press = async (place: object) => {
+      const button = { button: "left", clickCount: 1, ...place };
+      for (const type of ["mousePressed", "mouseReleased"]) {
+        await page.send("Input.dispatchMouseEvent", { type, ...button });
+      }
+    };
+    await press({ x: 5, y: 5 });
     await click(`${site.origin}/popup`, "_blank");
     await click(`${site.origin}/unasked`, "_blank");
+    // Ctrl sends the link into a tab of its own.
+    const place = await page.run<{ x: number; y: number }>(`(() => {
+      const link = document.querySelector("#guard-link");
+      Object.assign(link, { href: "${site.origin}/sent", target: "" }).scrollIntoView();
+      const { left, top } = link.getBoundingClientRect();
+      return { x: left + 5, y: top + 5 };
+    })()`);
+    await press({ ...place, modifiers: 2 });
     await page.run("location.href = '/api/companion/page'");
     await page.run("location.href = 'data:text/html,gone'").catch(() => {});
-    await eventually(
-      "both links outside",
-      () => site.asked.includes("/link") && site.asked.includes("/popup"),
+    await eventually("all links outside", () =>
+      ["/link", "/popup", "/sent"].every((path) => site.asked.includes(path)),
     );
-    const outside = await application.page(/\/link$/);
-    await outside.until("document.title === 'outside'");
-    expect(await outside.run("typeof pellowmarshDesktop")).toBe("undefined");
     const api = await page.run("location.origin + '/api/companion/empty'");
-    expect(
-      await outside.run(`fetch("${api}", { mode: "no-cors" }).then(() => "answered", () => "failed")`),
-    ).toBe("failed");
+    for (const address of [/\/link$/, /\/sent$/]) {
+      const outside = await application.page(address);
+      await outside.until("document.title === 'outside'");
+      expect(await outside.run("typeof pellowmarshDesktop")).toBe("undefined");
+      expect(
+        await outside.run(`fetch("${api}", { mode: "no-cors" }).then(() => "answered", () => "failed")`),
+      ).toBe("failed");
+    }
     expect(await page.run("[window.mark, location.pathname]")).toEqual([1, "/health"]);
     expect(site.asked).not.toContain("/unasked");
+    expect(site.asked.filter((path) => path === "/sent")).toHaveLength(1);
   });
 
   it("comes back when a page that it embeds sends the window away", async () => {

@@ -99,6 +99,8 @@ export interface WindowRequest {
   readonly url: string;
   /** What the page sends along. Where the engine loads the address itself, perhaps no more than a form's type. */
   readonly request: PopupRequest | null;
+  /** Whether the user has pressed something in the very frame that asks. Left out where the engine doesn't tell. */
+  readonly hasPress?: boolean;
   /** Handed to `createView` by the function that answers. */
   readonly offer: PageOffer;
 }

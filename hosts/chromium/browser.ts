@@ -64,6 +64,8 @@ export interface Target {
   readonly session: Session;
   /** When the user last did something in the page that opened this one. */
   readonly pressedAt?: number;
+  /** The browser asks for its first document without waiting for the host. */
+  readonly isEarly?: boolean;
 }
 
 /** Who hears what the browser says about one page. */
@@ -98,6 +100,8 @@ export class Browser {
   readonly #arrived = new Map<string, Target>();
   readonly #awaited = new Map<string, (target: Target) => void>();
   readonly #refused = new Set<string>();
+  /** Who waits for a page that the browser opens without an opener, in which browser context. */
+  readonly #expected: { readonly context: string | undefined; opened(target: Target): void }[] = [];
   /** The browser context of each page and worker. */
   readonly #contexts = new Map<string, string>();
   #process: ChildProcess | null = null;
@@ -145,6 +149,11 @@ export class Browser {
     const target = this.#arrived.get(id);
     this.#arrived.delete(id);
     return target ? Promise.resolve(target) : new Promise((resolve) => this.#awaited.set(id, resolve));
+  }
+
+  /** A page has sent a link into a tab of its own. The browser makes one beside it, which doesn't tell where it comes from. */
+  expect(senderId: string, opened: (target: Target) => void): void {
+    this.#expected.push({ context: this.contextOf(senderId), opened });
   }
 
   contextOf(targetId: string): string | undefined {
@@ -245,6 +254,13 @@ export class Browser {
     return connection;
   }
 
+  #hasExpected(target: Target, browserContextId: string | undefined): boolean {
+    const index = this.#expected.findIndex(({ context }) => context === browserContextId);
+    const [expected] = index < 0 ? [] : this.#expected.splice(index, 1);
+    expected?.opened({ ...target, isEarly: true });
+    return expected !== undefined;
+  }
+
   async #takeDownloads(browser: Session, browserContextId: string | undefined): Promise<void> {
     const { downloadsDir: downloadPath } = this;
     const behavior = "allowAndName";
@@ -262,6 +278,8 @@ export class Browser {
       this.#awaited.delete(target.id);
       if (awaited) awaited(target);
       else if (opener) opener.opened(target);
+      // Those that the host asks for have an address at once.
+      else if (targetInfo.url === "" && this.#hasExpected(target, targetInfo.browserContextId)) return;
       else this.#arrived.set(target.id, target);
     });
     browser.on("Target.targetCrashed", ({ targetId, status, errorCode }) =>

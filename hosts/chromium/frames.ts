@@ -33,9 +33,13 @@ export class ChromiumFrame implements Frame {
     return this === other || this.parent?.isIn(other) === true;
   }
 
-  /** As browsers count it: whatever a page does within five seconds is the user's doing. */
+  /**
+   * As browsers count it: whatever a page does within five seconds is the user's doing. A frame without a document of its own is
+   * a tool of the page around it.
+   */
   get hasUserGesture(): boolean {
-    return performance.now() - this.pressedAt < 5000;
+    if (performance.now() - this.pressedAt < 5000) return true;
+    return /^(about:blank)?$/.test(this.#url) && this.parent?.hasUserGesture === true;
   }
 
   moveTo(browserUrl: string): void {

@@ -51,7 +51,9 @@ export class HeldRequests {
 
   async #passRequest(session: Session, shown: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { requestId, frameId, request } = shown;
-    const form = this.#frames.find(frameId)?.page.guard.formFor(request) ?? null;
+    const page = this.#frames.find(frameId)?.page;
+    if (page?.isEarly) await page.target.ready.catch(() => {});
+    const form = page?.guard.formFor(request) ?? null;
     const errorReason = await this.#refusal(
       form ? { ...shown, request: { ...request, method: "POST" } } : shown,
     ).catch((error: Error) => {

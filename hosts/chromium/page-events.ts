@@ -38,6 +38,7 @@ export function watchSession(page: ChromiumPage, session: Session): void {
   session.on("Page.frameRequestedNavigation", ({ frameId, url, disposition }) => {
     const frame = frames.find(frameId);
     if (frame && disposition === "currentTab") guard.requested(frame, url, session.id);
+    else if (frame && /^new(Tab|Window)$/.test(disposition)) page.popups.sent(frame, url);
   });
   session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) =>
     guard.hasOwnSession(sessionId, targetInfo.targetId),
@@ -102,7 +103,7 @@ export function watchSession(page: ChromiumPage, session: Session): void {
   followRequests(page, session);
   session.on("Page.javascriptDialogOpening", (dialog) => page.dialogs.opened(session, dialog));
   session.on("Page.javascriptDialogClosed", ({ result }) => page.dialogs.closed(result));
-  session.on("Page.windowOpen", ({ url }) => page.popups.asked(url));
+  session.on("Page.windowOpen", ({ url, userGesture }) => page.popups.asked(url, userGesture));
   watchConsole(page, session);
   if (page.place.kind === "view") chooseFiles(page, session);
 }

@@ -1,9 +1,12 @@
-import type { PopupRequest } from "../../app/platform/pages.ts";
+import type { WindowRequest } from "../../app/platform/pages.ts";
 import type { Browser, Target } from "./browser.ts";
+import type { ChromiumFrame } from "./frames.ts";
 import type { ChromiumPage } from "./page.ts";
 import { ChromiumOffer } from "./page-offer.ts";
 import { addressToShell } from "./private-addresses.ts";
 import type { SentForm } from "./wire.ts";
+
+type Wish = Omit<WindowRequest, "offer">;
 
 /** The new windows that a page asks for. The browser has made each when the application decides, and holds it. */
 export class PagePopups {
@@ -11,26 +14,40 @@ export class PagePopups {
   sentForm: SentForm | null = null;
   readonly #page: ChromiumPage;
   readonly #browser: Browser;
-  #wish: { readonly url: string; readonly request: PopupRequest | null } = { url: "", request: null };
+  #wish: Wish = { url: "", request: null };
 
   constructor(page: ChromiumPage, browser: Browser) {
     this.#page = page;
     this.#browser = browser;
   }
 
-  asked(browserUrl: string): void {
+  asked(browserUrl: string, hasPress: boolean): void {
+    this.#wish = this.#wishFor(browserUrl, hasPress);
+  }
+
+  /** The user holds a key that sends a link into a tab of its own, or a script makes that up. The browser just opens it. */
+  sent(frame: ChromiumFrame, browserUrl: string): void {
+    const wish = this.#wishFor(browserUrl, frame.hasUserGesture);
+    this.#browser.expect(frame.top.id, (popup) => this.#decide(popup, wish));
+  }
+
+  opened(popup: Target): void {
+    this.#decide(popup, this.#wish);
+  }
+
+  #wishFor(browserUrl: string, hasPress: boolean): Wish {
     const form = this.sentForm?.url === browserUrl ? this.sentForm : null;
     this.sentForm = null;
     // The browser sends what is in it by itself.
     const request = form && { form: { contentType: form.contentType, body: new Uint8Array() } };
-    this.#wish = { url: addressToShell(browserUrl), request };
+    return { url: addressToShell(browserUrl), request, hasPress };
   }
 
-  opened(popup: Target): void {
+  #decide(popup: Target, wish: Wish): void {
     const page = this.#page;
     const offer = new ChromiumOffer({ ...popup, pressedAt: page.topFrame?.pressedAt });
     try {
-      const answer = page.windowRule.answer?.({ ...this.#wish, offer }) ?? "refuse";
+      const answer = page.windowRule.answer?.({ ...wish, offer }) ?? "refuse";
       if (answer !== "refuse") {
         answer(offer);
         // The browser shows the popup in front of the page, where both are tabs of one window.

@@ -87,6 +87,8 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   readonly popups: PagePopups;
   /** It goes, and nobody is asked any more. */
   isClosing = false;
+  /** The request for its first document has to wait until the host's scripts are there. */
+  isEarly = false;
   processId = 0;
   /** The document in which the user last asked for a menu, and the place there. */
   menu: { readonly x: number; readonly y: number; readonly context: HostContext } | null = null;
@@ -393,6 +395,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   #adopt(target: Target): Target {
     this.#top = this.services.frames.add(target.id, this, null);
     this.#top.pressedAt = target.pressedAt ?? this.#top.pressedAt;
+    this.isEarly = target.isEarly === true;
     this.#browser.owners.set(target.id, this);
     watchTopSession(this, target.session);
     return target;

@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { Page } from "../../app/platform/pages.ts";
 import { listen, PAGE } from "../contract/kit.ts";
 import { bundlePageScripts } from "./bundle-page-scripts.ts";
 import { type ChromiumHost, createChromiumPlatform } from "./host.ts";
@@ -123,6 +124,70 @@ test("the user is asked where a download goes that the rule leaves open, and may
   expect(ends).toEqual(["notes.txt text/plain completed", "other.txt text/plain cancelled"]);
   expect(await readFile(path, "utf8")).toBe("words");
   page.close({ askPage: false });
+});
+
+test("whatever a page sends into a new tab is asked about, and told from what no user has pressed", async () => {
+  const port = await serve(({ url = "" }, response) => {
+    received.push(url);
+    const link = `<a href="/sent" style="display: block; height: 100px">Link</a>`;
+    const frames = `<iframe src="http://localhost:${port}/advert"></iframe><iframe id="hidden"></iframe>`;
+    const inner = { "/": frames, "/advert": `<script>onmessage = () => open("/bought")</script>` }[url] ?? "";
+    const headers = url === "/file" && { "content-disposition": "attachment" };
+    response
+      .writeHead(200, { "content-type": "text/html", ...headers })
+      .end(`<body style="margin: 0">${link}${inner}`);
+  });
+  const received: string[] = [];
+  const asked: unknown[] = [];
+  const popups: Page[] = [];
+  const files: boolean[] = [];
+  const { page, storage } = openView("sending");
+  storage.setRules({
+    download(item) {
+      files.push(item.hasUserGesture);
+      item.refuse();
+    },
+  });
+  page.onWindowRequest(({ hasPress, url }) => {
+    asked.push([new URL(url).pathname, hasPress]);
+    if (!hasPress) return "refuse";
+    return (offer) => {
+      const view = host.platform.views.createView({ ...PAGE, storage, offer });
+      popups.push(view.page);
+      return view;
+    };
+  });
+  await page.load(`http://127.0.0.1:${port}/`);
+  await page.runScript(`{
+    const click = new MouseEvent("click", { ctrlKey: true, bubbles: true, cancelable: true });
+    document.querySelector("a").dispatchEvent(click);
+  } 0`);
+  await vi.waitUntil(() => asked.length === 1, 10_000);
+
+  page.devTools.attach("1.3");
+  const click = async (how: object) => {
+    for (const type of ["mousePressed", "mouseReleased"]) {
+      await page.devTools.send("Input.dispatchMouseEvent", { type, x: 5, y: 5, clickCount: 1, ...how });
+    }
+  };
+  const ways = [
+    { button: "left", modifiers: 2 },
+    { button: "middle", modifiers: 0 },
+    { button: "left", modifiers: 8 },
+  ];
+  for (const [index, how] of ways.entries()) {
+    await click(how);
+    await vi.waitUntil(() => popups[index]?.url.endsWith("/sent") && !popups[index]?.isLoading, 10_000);
+  }
+  await page.runScript(`frames[0].postMessage("", "*"); 0`);
+  await vi.waitUntil(() => asked.length === 5, 10_000);
+  expect(asked).toEqual([["/sent", false], ...ways.map(() => ["/sent", true]), ["/bought", false]]);
+  expect(received.filter((url) => /sent|bought/.test(url))).toEqual(ways.map(() => "/sent"));
+
+  await page.runScript(`hidden.src = "/file"; 0`);
+  await vi.waitUntil(() => files.length === 1, 10_000);
+  expect(files).toEqual([true]);
+  for (const each of [page, ...popups]) each.close({ askPage: false });
 });
 
 test("a window of an opened storage is bound by its rules too", async () => {

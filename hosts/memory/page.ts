@@ -302,9 +302,14 @@ export class MemoryPage extends PageSignals implements Page {
    * The page asks for a new window. Answers the view that it got, or null. When the application's function fails,
    * nothing opens, and the failure comes here.
    */
-  openWindow(url: string, request: PopupRequest | null = null, loads = true): MemoryView | null {
+  openWindow(
+    url: string,
+    request: PopupRequest | null = null,
+    loads = true,
+    hasPress?: boolean,
+  ): MemoryView | null {
     const offer = new MemoryOffer(loads);
-    const answer = this.windowRule.answer?.({ url, request, offer }) ?? "refuse";
+    const answer = this.windowRule.answer?.({ url, request, hasPress, offer }) ?? "refuse";
     if (answer === "refuse") return null;
     try {
       answer(offer);

@@ -25,8 +25,8 @@ export function guardMainWindow(window: AppWindow, deps: MainWindowGuardDeps): v
   const links = new OutsideLinks(page, deps);
   // The application has decided by then, and a page that stayed would keep it half ended.
   page.onUnloadRequest(() => "leave");
-  page.onWindowRequest(({ url }) => {
-    links.openAfterPress(url);
+  page.onWindowRequest(({ hasPress = true, url }) => {
+    if (hasPress) links.openAfterPress(url);
     return "refuse";
   });
   page.willNavigate.listen((request) => {

@@ -61,9 +61,14 @@ it("opens one window for each press, and only soon after it", async () => {
   expect(pressAndOpen("tab")).not.toBeNull();
   expect(bench.page("tab").openWindow(POPUP)).toBeNull();
   bench.page("tab").click();
+  // An advert beside what the user has pressed takes nothing from it.
+  expect(bench.page("tab").openWindow(`${SITE}advert`, null, true, false)).toBeNull();
+  expect(bench.page("tab").openWindow(POPUP, null, true, true)).not.toBeNull();
+  bench.page("tab").click();
   await bench.clock.advance(5001);
   expect(bench.page("tab").openWindow(POPUP)).toBeNull();
-  expect(blocked("tab")).toEqual([navigationPolicy(), navigationPolicy(), navigationPolicy()]);
+  const advert = navigationPolicy(`${SITE}advert`);
+  expect(blocked("tab")).toEqual([navigationPolicy(), navigationPolicy(), advert, navigationPolicy()]);
 });
 
 it("refuses what no tab may show, and a ninth tab", async () => {

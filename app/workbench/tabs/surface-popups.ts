@@ -25,9 +25,9 @@ export function answerWindowRequest(
   record: NativeWorkbenchSurfaceRecord,
   request: WindowRequest,
 ): WindowAnswer {
-  const { url } = request;
+  const { hasPress = true, url } = request;
   if (record.version === 1 || manager.tabsFarewell) return "refuse";
-  if (mayBecomeTab(manager, record, url)) {
+  if (mayBecomeTab(manager, record, request)) {
     if (manager.resourceBudget.hasCapacity("browser")) {
       record.lastPress.windowOpened();
       return (offer) => adoptPopup(manager, record, { ...request, offer });
@@ -36,7 +36,7 @@ export function answerWindowRequest(
     return "refuse";
   }
   const isLink = record.kind === "artifact-preview" && !request.request?.form;
-  if (isLink && record.lastPress.isRecent) confirmPopup(manager, record, url).catch(() => {});
+  if (isLink && hasPress && record.lastPress.isRecent) confirmPopup(manager, record, url).catch(() => {});
   manager.emit(record, "blocked-action", {
     action: "popup",
     targetUrl: toldAddress(url),
@@ -48,7 +48,7 @@ export function answerWindowRequest(
 function mayBecomeTab(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
-  url: string,
+  { hasPress = true, url }: WindowRequest,
 ): boolean {
   const { disposed, kind, mode, owner } = record;
   const isLiveTab = kind === "url-preview" && mode === "full" && !disposed && !owner.isDestroyed;
@@ -56,8 +56,8 @@ function mayBecomeTab(
     isLiveTab &&
     (url === BROWSER_BLANK_URL || httpUrl(url) !== null) &&
     v2TopLevelNavigationAllowed(manager, record, url) &&
-    // Where the agent works, nobody presses anything.
-    (record.pageDriver !== undefined || record.lastPress.mayOpenWindow)
+    // Where the agent works, nobody presses anything. Elsewhere an advert must not take the window of a press that wasn't its own.
+    (record.pageDriver !== undefined || (hasPress && record.lastPress.mayOpenWindow))
   );
 }
 
