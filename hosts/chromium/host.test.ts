@@ -118,6 +118,32 @@ test("a page uploads 100 MB at once", async () => {
   page.window?.destroy();
 });
 
+test("a zoomed page stays at its place when it is loaded again", async () => {
+  const storage = host.platform.storages.openStorage("long");
+  await storage.serve("pellowmarsh-app", async () => html(`<p style="height:9000px">`));
+  await host.platform.storages.mainStorage.serve("pellowmarsh-app", async () => html(""));
+  const window = await openWindow();
+  const view = host.platform.views.createView({ ...PAGE, storage });
+  view.bounds = { x: 0, y: 0, width: 500, height: 300 };
+  window.addView(view);
+  view.isVisible = true;
+  const { page } = view;
+  await page.load(HOME);
+  page.zoom = 1.5;
+  await until(async () => (await page.runScript("devicePixelRatio")) === 1.5);
+  await page.runScript("scrollTo(0, 600)");
+  const places: unknown[] = [];
+  for (let times = 0; times < 3; times += 1) {
+    await page.reload();
+    await until(async () => (await page.runScript("devicePixelRatio")) === 1.5);
+    await wait(300);
+    places.push(await page.runScript("Math.round(scrollY)"));
+  }
+  expect(places).toEqual(Array(3).fill(600));
+  page.close({ askPage: false });
+  window.destroy();
+});
+
 test("a WebSocket and a request to another server name the page's own origin", async () => {
   const origins: (string | undefined)[] = [];
   const observed: string[] = [];

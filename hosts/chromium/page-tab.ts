@@ -1,6 +1,15 @@
 import type { Browser } from "./browser.ts";
 import type { HostExtension } from "./extension.ts";
 import type { ChromiumPage } from "./page.ts";
+import type { Session } from "./protocol.ts";
+
+/** Where the page stands, and where the elements begin that are at the upper edge there. */
+const PLACE = `[
+  scrollX,
+  scrollY,
+  0,
+  ...document.elementsFromPoint(innerWidth / 2, 0).map((one) => scrollY + one.getBoundingClientRect().top),
+]`;
 
 /** What the browser does for the tab of a page and not for its documents: zoom and sound. */
 export class PageTab {
@@ -8,6 +17,7 @@ export class PageTab {
   readonly #browser: Browser;
   #work: Promise<unknown> = Promise.resolve();
   #zoom = 1;
+  #place: readonly number[] | null = null;
 
   constructor(page: ChromiumPage, browser: Browser) {
     this.#page = page;
@@ -27,13 +37,41 @@ export class PageTab {
     this.#do((extension, id) => extension.mute(id, isMuted));
   }
 
-  /** The browser goes back to its own factor on another origin, when it learns of the document. */
+  /** The document is about to be loaded again. */
+  notePlace(session: Session): void {
+    this.#place = null;
+    if (this.#zoom === 1) return;
+    const question = { expression: PLACE, returnByValue: true };
+    session.send("Runtime.evaluate", question).then(
+      ({ result }) => {
+        this.#place = result.value;
+      },
+      () => {},
+    );
+  }
+
+  /** The browser goes back to its own factor when it learns of the document. */
   keepZoom(): void {
     const { history } = this.#page;
+    const place = this.#place;
+    this.#place = null;
     if (this.#zoom === 1) return;
     history.whenKnown(() => {
       this.zoom = this.#zoom;
+      if (place) this.#do(async () => this.#putBack(place));
     });
+  }
+
+  /**
+   * The browser has counted the old place from the beginning of the page, or of an element there, but in the pixels of the zoom. A
+   * page that stands anywhere else has gone there by itself.
+   */
+  #putBack([x = 0, y = 0, ...beginnings]: readonly number[]): void {
+    const wrong = beginnings.map((beginning) => beginning + (y - beginning) * this.#zoom);
+    const expression = `if (${JSON.stringify(wrong)}.some((place) => Math.abs(place - scrollY) < 1)) {
+      scrollTo({ left: ${x}, top: ${y}, behavior: "instant" });
+    }`;
+    this.#page.command("Runtime.evaluate", { expression });
   }
 
   /** One after the other, so that the last wish holds. */

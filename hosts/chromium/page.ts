@@ -238,6 +238,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     const { session } = await this.#arrived();
     await this.guard.ownLoad(addressToBrowser(this.url), async () => {
       const outcome = this.navigations.nextOutcome();
+      this.#tab.notePlace(session);
       const reload = session.send("Page.reload", { ignoreCache: bypassCache });
       await reload.catch((error) => asLoadError(error, this.url));
       await outcome;
