@@ -147,11 +147,17 @@ describe("puts a version off", () => {
     await clock.advance(24 * 60 * 60 * 1000);
     expect(test.state.snoozedUntil).toBeNull();
     await vi.waitFor(() => expect(file()).toEqual({}));
+    // The clock was a year ahead.
+    await test.ask("dismissUpdate");
+    expect(test.state.snoozedUntil).not.toBeNull();
+    clock.shiftWall(-365 * 24 * 60 * 60 * 1000);
+    expect(test.state.snoozedUntil).toBeNull();
   });
 
   it("and starts without it when its file is damaged", async () => {
+    const TOO_FAR = '{"snoozedVersion":"2.5.0","snoozedUntil":"2999-01-01T00:00:00.000Z"}';
     await test.start({ environment: LOOKS_ONLY });
-    for (const text of ["{", "[]", '{"snoozedVersion":"2.5.0","snoozedUntil":"soon"}']) {
+    for (const text of ["{", "[]", '{"snoozedVersion":"2.5.0","snoozedUntil":"soon"}', TOO_FAR]) {
       writeFileSync(join(test.folder, "desktop-update.json"), text);
       test.restart({ environment: LOOKS_ONLY });
       expect(await test.ask("checkForUpdates")).toMatchObject({ status: "available", snoozedUntil: null });

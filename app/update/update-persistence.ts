@@ -55,7 +55,7 @@ export class UpdatePersistence {
   activeDesktopUpdateSnoozeFor(version: string | null): string | null {
     this.#load();
     if (!version || this.#snooze?.version !== version) return null;
-    if (Date.parse(this.#snooze.until) > this.#clock.wall()) return this.#snooze.until;
+    if (this.#isAhead(this.#snooze.until)) return this.#snooze.until;
     this.#dropSnooze();
     return null;
   }
@@ -90,7 +90,13 @@ export class UpdatePersistence {
     }
     const version = String(snoozedVersion ?? "").trim();
     const until = String(snoozedUntil ?? "").trim();
-    if (version && Date.parse(until) > this.#clock.wall()) this.#snooze = { version, until };
+    if (version && this.#isAhead(until)) this.#snooze = { version, until };
+  }
+
+  /** An end that lies further ahead than any that was ever set comes from a clock that was wrong. */
+  #isAhead(until: string): boolean {
+    const remaining = Date.parse(until) - this.#clock.wall();
+    return remaining > 0 && remaining <= 2 * UPDATE_SNOOZE_MS;
   }
 
   /** One write after the other, each with what holds when its turn comes. */

@@ -5,6 +5,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
+import { systemClock } from "../../core/clock.ts";
 import {
   type DesktopGatewayOwnershipRecord,
   desktopGatewayAuthToken,
@@ -90,7 +91,9 @@ describe("the record", () => {
     setTimeout(() => rmSync(desktopGatewayOwnershipRecordPath(directory)), 20);
     expect(await released).toBe(true);
     write(record);
-    expect(await waitForDesktopGatewayOwnershipRelease(directory, record, 10, 5)).toBe(false);
+    // The system's clock is set back while somebody waits.
+    const clock = { ...systemClock, wall: () => -performance.now() };
+    expect(await waitForDesktopGatewayOwnershipRelease(directory, record, 10, 5, clock)).toBe(false);
   });
 });
 

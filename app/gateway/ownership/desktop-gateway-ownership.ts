@@ -291,12 +291,12 @@ export async function waitForDesktopGatewayOwnershipRelease(
   pollIntervalMs = 200,
   clock: Clock = systemClock,
 ): Promise<boolean> {
-  const deadline = clock.wall() + timeoutMs;
+  const deadline = clock.monotonic() + timeoutMs;
   for (;;) {
     const found = await loadDesktopGatewayOwnershipRecord(ownershipDir);
     if (found.status === "missing") return true;
     if (found.record && !sameDesktopGatewayOwnershipInstance(found.record, record)) return false;
-    if (clock.wall() >= deadline) return false;
+    if (clock.monotonic() >= deadline) return false;
     await sleep(clock, pollIntervalMs);
   }
 }
