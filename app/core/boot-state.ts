@@ -22,6 +22,8 @@ export type StartupFailureCode =
   | "disk_full"
   /** The saved model service cannot be read. */
   | "credential_invalid"
+  /** It was saved by a newer version. */
+  | "credential_newer"
   /** It contradicts itself. */
   | "routing_invalid"
   /** What an import has left to be set up cannot be read. */

@@ -50,7 +50,13 @@ it.each([
   ["an empty credential", "", "credential_invalid"],
   ["a truncated credential", '{"provider": "anth', "credential_invalid"],
   ["a contradictory credential", saved({ configAuthority: "profile" }), "credential_invalid"],
-  ["an unknown routing mode", saved({ modelRoutingMode: "magic" }), "routing_invalid"],
+  ["an unknown routing mode", saved({ modelRoutingMode: "magic" }), "credential_newer"],
+  [
+    "keys that a newer version has encrypted",
+    saved({ encryptedApiKey: "/v8=", encryption: "vault" }),
+    "credential_newer",
+  ],
+  ["a routing that the provider lacks", saved({ modelRoutingMode: "llm_ensemble" }), "routing_invalid"],
   ["a locked keychain", locked, "keychain_unavailable"],
 ])("leads from %s over a reset to a running gateway and a new set-up", async (_, credential, code) => {
   const userDataDir = mkdtempSync(join(tmpdir(), "shell-"));

@@ -36,8 +36,15 @@ export const SEARCH_PROVIDER_CATALOG: readonly SearchProviderCatalogEntry[] = [
   ),
 ];
 
+export const DEFAULT_SEARCH_PROVIDER = DUCKDUCKGO.providerId;
+
 export function searchProviderDefaults(provider: string): SearchProviderCatalogEntry {
   return SEARCH_PROVIDER_CATALOG.find(({ providerId }) => providerId === provider) ?? DUCKDUCKGO;
+}
+
+/** What people call it. */
+export function searchProviderLabel(provider: string): string {
+  return SEARCH_PROVIDER_CATALOG.find(({ providerId }) => providerId === provider)?.label ?? provider;
 }
 
 /** The id of a catalog row; anything else means the default. */

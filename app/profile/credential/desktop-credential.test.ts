@@ -51,6 +51,8 @@ test.each([
   ['{"encryptedApiKey": "c2stc2VjcmV0', "Saved Desktop credential is invalid or unreadable."],
   ["null", "Saved Desktop credential is invalid or unreadable."],
   ['{"provider": "anthropic", "routerMode": "recommended"}', "Model routing settings conflict"],
+  ['{"provider": "anthropic", "routerMode": "magic"}', "come from a newer Pellowmarsh"],
+  ['{"provider": "unheard-of", "modelRoutingMode": "tervane_router"}', "come from a newer Pellowmarsh"],
 ])("%s cannot be used, and no failure quotes it", (text, message) => {
   let failure: unknown;
   try {
@@ -60,6 +62,22 @@ test.each([
   }
   expect(failure).toMatchObject({ message: expect.stringContaining(message) });
   expect(String((failure as Error).cause)).not.toContain("c2st");
+});
+
+const plain = Buffer.from("sk-key").toString("base64");
+const sealed = Buffer.from([0xff, 1, 2]).toString("base64");
+test.each([
+  ["vault", plain, sealed, "vault"],
+  ["vault", "v2:c2stc2VjcmV0", "", "vault"],
+  ["base64", plain, plain, "plain"],
+  ["vault", "", "", "plain"],
+  [undefined, sealed, "", "plain"],
+])("keys under the word %j stay under it unless they can be read: %j, %j", (encryption, ...rest) => {
+  const [encryptedApiKey, encryptedSearchApiKey, expected] = rest;
+  const stored = { encryption, encryptedApiKey, encryptedSearchApiKey };
+  expect(normalizeDesktopCredential(stored)).toEqual(
+    expect.objectContaining({ ...stored, encryption: expected }),
+  );
 });
 
 test.each([

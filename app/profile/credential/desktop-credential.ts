@@ -6,7 +6,12 @@
 import { recordOf } from "../../core/record.ts";
 import { DesktopStartupError } from "../../core/startup-error.ts";
 import { normalizeBooleanSetting } from "../boolean-settings.ts";
-import { normalizeProvider, providerDefaults } from "../catalogs/provider-catalog.ts";
+import {
+  normalizeProvider,
+  PROVIDER_BY_ID,
+  providerDefaults,
+  supportsRouter,
+} from "../catalogs/provider-catalog.ts";
 import {
   defaultRouterTiers,
   normalizeRouterTiers,
@@ -17,19 +22,21 @@ import {
 } from "../catalogs/router-tiers.ts";
 import {
   DesktopRoutingConfigurationError,
+  MODEL_ROUTING_MODES,
   type ModelRoutingMode,
   normalizeModelRoutingMode,
   normalizeRouterMode,
   normalizeRouterPresetBinding,
+  ROUTER_MODES,
   type RouterMode,
   type RouterPresetBinding,
   routerModeForModelRoutingMode,
 } from "../catalogs/routing-modes.ts";
-import { normalizeSearchProvider, searchProviderDefaults } from "../catalogs/search-provider-catalog.ts";
+import { DEFAULT_SEARCH_PROVIDER, searchProviderDefaults } from "../catalogs/search-provider-catalog.ts";
 import { parseJson } from "../parse-json.ts";
 import { type DesktopOnboardingReceipt, parseDesktopOnboardingReceipt } from "./onboarding-receipt.ts";
 
-/** How a secret is kept: by the operating system's encryption, or as base64 of its text. */
+/** How this version keeps a secret: by the operating system's encryption, or as base64 of its text. */
 export type SecretEncryption = "safeStorage" | "plain";
 
 /** The keys in the order in which they are written. */
@@ -49,8 +56,8 @@ export interface DesktopCredential {
   readonly searchProvider: string;
   readonly searchApiKeyEnv: string;
   readonly encryptedSearchApiKey: string;
-  /** One kind for both keys. */
-  readonly encryption: SecretEncryption;
+  /** One kind for both keys. A word that only a newer version knows stays, and so do its keys. */
+  readonly encryption: SecretEncryption | (string & {});
   readonly disableNetworkObservability: boolean;
   /** "profile": `config.toml` came with an import and is never regenerated. */
   readonly configAuthority: "generated" | "profile";
@@ -64,6 +71,13 @@ export interface DesktopCredential {
 export function invalidCredentialError(cause: unknown): Error {
   const message = "Saved Desktop credential is invalid or unreadable.";
   return new DesktopStartupError("credential_invalid", message, { cause });
+}
+
+/** What is saved stays as it is, until a version that knows it comes back or the user begins anew. */
+export function newerCredentialError(cause?: unknown): Error {
+  const message =
+    "The saved model service or its keys come from a newer Pellowmarsh. Install the latest version, or enter your keys again.";
+  return new DesktopStartupError("credential_newer", message, { cause });
 }
 
 const VERSION_4_UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
@@ -93,7 +107,8 @@ export function normalizeDesktopCredential(
   const routerDefaultTier = normalizeTextTier(stored.routerDefaultTier);
   const routerTiers = normalizeRouterTiers(stored.routerTiers, defaultRouterTiers(provider, routerMode));
   const routerPresetBinding = normalizeRouterPresetBinding(stored.routerPresetBinding);
-  const searchProvider = normalizeSearchProvider(stored.searchProvider);
+  // One that this version doesn't know passes through, as providers do.
+  const searchProvider = text(stored.searchProvider).trim().toLowerCase() || DEFAULT_SEARCH_PROVIDER;
   const importTransactionId = isImportTransactionId(stored.importTransactionId)
     ? stored.importTransactionId
     : "";
@@ -116,7 +131,7 @@ export function normalizeDesktopCredential(
     searchProvider,
     searchApiKeyEnv: text(stored.searchApiKeyEnv) || searchProviderDefaults(searchProvider).envKey,
     encryptedSearchApiKey: text(stored.encryptedSearchApiKey),
-    encryption: stored.encryption === "safeStorage" ? "safeStorage" : "plain",
+    encryption: encryptionOf(stored),
     disableNetworkObservability: normalizeBooleanSetting(stored.disableNetworkObservability, false),
     configAuthority,
     importTransactionId,
@@ -126,17 +141,48 @@ export function normalizeDesktopCredential(
   };
 }
 
+/** Older versions had other words for plain keys, which can be told by what they hold. */
+function encryptionOf(stored: Readonly<Record<string, unknown>>): string {
+  const word = text(stored.encryption).trim();
+  if (word === "safeStorage") return word;
+  const keys = [text(stored.encryptedApiKey), text(stored.encryptedSearchApiKey)];
+  return word === "" || keys.every(isPlainKey) ? "plain" : word;
+}
+
+function isPlainKey(stored: string): boolean {
+  try {
+    const bytes = Uint8Array.from(atob(stored), (character) => character.charCodeAt(0));
+    return !/\p{Cc}/u.test(new TextDecoder("utf-8", { fatal: true }).decode(bytes));
+  } catch {
+    return false;
+  }
+}
+
 /**
  * Reads the text of `desktop-credential.json`. A routing conflict keeps its own message, which tells the user the way
  * out.
  */
 export function parseDesktopCredential(text: string): DesktopCredential {
+  let stored: unknown;
   try {
-    return normalizeDesktopCredential(parseJson(text));
+    stored = parseJson(text);
+    return normalizeDesktopCredential(stored);
   } catch (cause) {
-    if (cause instanceof DesktopRoutingConfigurationError) throw cause;
-    throw invalidCredentialError(cause);
+    if (!(cause instanceof DesktopRoutingConfigurationError)) throw invalidCredentialError(cause);
+    throw hasUnknownRouting(recordOf(stored) ?? {}) ? newerCredentialError(cause) : cause;
   }
+}
+
+/** Whether this version can't judge the routing, since it doesn't know its word or its provider. */
+function hasUnknownRouting(stored: Readonly<Record<string, unknown>>): boolean {
+  const isKnown = (words: readonly string[], value: unknown) =>
+    ["", ...words].includes(text(value).trim().toLowerCase());
+  const provider = normalizeProvider(stored.provider);
+  return (
+    !isKnown(MODEL_ROUTING_MODES, stored.modelRoutingMode) ||
+    !isKnown(ROUTER_MODES, stored.routerMode) ||
+    !(PROVIDER_BY_ID.has(provider) || supportsRouter(provider))
+  );
 }
 
 /** The text of `desktop-credential.json`. */

@@ -72,7 +72,13 @@ test("each stored value is decrypted once for a profile, and a failure is tried 
   encryption.decrypt.mockImplementationOnce(() => {
     throw new Error("denied");
   });
-  expect(() => secrets.decryptSecret(value, "safeStorage")).toThrow("denied");
+  // As for a profile that was copied from another computer.
+  expect(() => secrets.decryptSecret(value, "safeStorage")).toThrow(
+    expect.objectContaining({
+      message: expect.stringContaining("enter your keys again in Settings"),
+      cause: new Error("denied"),
+    }),
+  );
   for (const _ of [1, 2]) expect(secrets.decryptSecret(value, "safeStorage")).toBe("k");
   expect(encryption.decrypt).toHaveBeenCalledTimes(2);
   profiles.active = primaryProfilePaths("/two");

@@ -6,7 +6,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import type { Clock } from "../../core/clock.ts";
 import type { DesktopLog } from "../../core/desktop-log.ts";
 import type { DesktopProfilePaths } from "../../core/profile-paths.ts";
-import { DesktopStartupError } from "../../core/startup-error.ts";
+import { DesktopStartupError, startupFailureCode } from "../../core/startup-error.ts";
 import { parseJson } from "../parse-json.ts";
 import { type GatewayRuntimes, RUNTIME_OUTPUT_ENVIRONMENT, runtimeCommandArgs } from "./gateway-runtime.ts";
 
@@ -91,7 +91,7 @@ export class Engine {
   }
 }
 
-/** What a command's one document says. Without a valid one, a bad exit status says more than the parser. */
+/** What a command's one document says. Without a valid one, a bad exit status says more than a parser that knows no code. */
 export function readDocument<T>(
   { code, output }: EngineEnd,
   { subject }: Pick<EngineCommand, "subject">,
@@ -100,7 +100,9 @@ export function readDocument<T>(
   try {
     return parse(parseJson(output));
   } catch (error) {
-    throw code === 0 ? error : new Error(`${subject} failed with exit code ${code ?? "unknown"}.`);
+    throw code === 0 || startupFailureCode(error)
+      ? error
+      : new Error(`${subject} failed with exit code ${code ?? "unknown"}.`);
   }
 }
 

@@ -1,6 +1,7 @@
 /** The one document that a recovery command prints, and its parser. No message of it echoes the document. */
 import type { StartupFailureCode } from "../../core/boot-state.ts";
 import { recordOf } from "../../core/record.ts";
+import { DesktopStartupError } from "../../core/startup-error.ts";
 
 const RECOVERY_PROTOCOL_SCHEMA_VERSION = 1;
 
@@ -66,15 +67,20 @@ function parseCandidate(value: unknown): RecoveryWorkspaceCandidate {
   };
 }
 
+/** The engine is of another version than the application. That says nothing about the profile. */
+function foreignEngineError(what: string): Error {
+  return new DesktopStartupError("runtime_missing", `Recovery command returned ${what}.`);
+}
+
 export function parseRecoveryProtocol(value: unknown): RecoveryProtocolResult {
   const result = recordOf(value);
   if (!result) throw new Error("Recovery command returned an invalid protocol object.");
   const { stable_code, primary_home, effective_workspace, transaction_id, revision, detail } = result;
   if (result.schema_version !== RECOVERY_PROTOCOL_SCHEMA_VERSION) {
-    throw new Error("Recovery command returned an unsupported protocol schema.");
+    throw foreignEngineError("an unsupported protocol schema");
   }
   const outcome = RECOVERY_OUTCOMES.find((known) => known === result.outcome);
-  if (!outcome) throw new Error("Recovery command returned an invalid outcome.");
+  if (!outcome) throw foreignEngineError("an invalid outcome");
   if (!isText(stable_code) || !stable_code) throw new Error("Recovery command omitted its stable code.");
   if (!isText(primary_home) || !primary_home) throw new Error("Recovery command omitted its primary home.");
   if (!isTextOrNull(effective_workspace)) {

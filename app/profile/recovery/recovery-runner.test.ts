@@ -170,6 +170,15 @@ test("a profile that cannot be inspected needs recovery, and the reason is told"
   });
 });
 
+test.each([{ schema_version: 2 }, { outcome: "fine" }])(
+  "an engine of another version, which answers %j, says nothing about the profile",
+  async (news) => {
+    const answer = print(JSON.stringify({ ...ANSWER, ...news }));
+    const { profile, runner } = engine(`${answer} process.exitCode = 2;`);
+    expect(await runner.inspectDesktopProfile(profile)).toMatchObject({ failure: "runtime_missing" });
+  },
+);
+
 test("a change that fails on a full disk says so", async () => {
   const { runner } = engine("process.exit(2)");
   const save = (userData: string) => runner.runRecoveryCli(primaryProfilePaths(userData), ["apply-settings"]);

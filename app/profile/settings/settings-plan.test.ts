@@ -35,6 +35,21 @@ test("without a credential, a key is for the service that the file names", () =>
   expect(plan(null, { apiKey: "k" }, config).fields).toMatchObject(service);
 });
 
+test("services that only a newer version knows keep their keys until others are chosen", () => {
+  const newer = normalizeDesktopCredential({
+    provider: "unheard-of",
+    apiKeyEnv: "UNHEARD_KEY",
+    searchProvider: "seeker",
+    searchApiKeyEnv: "SEEKER_KEY",
+  });
+  const kept = { apiKeyEnv: "UNHEARD_KEY", searchProvider: "seeker", searchApiKeyEnv: "SEEKER_KEY" };
+  expect(plan(newer, { model: "n" }).fields).toMatchObject(kept);
+  expect(plan(newer, { searchProvider: "seeker" }).fields).toMatchObject(kept);
+  const others = plan(newer, { provider: "anthropic", searchProvider: "brave" }).fields;
+  expect(others).toMatchObject({ apiKeyEnv: "ANTHROPIC_API_KEY", searchApiKeyEnv: "BRAVE_SEARCH_API_KEY" });
+  expect(plan(newer, { searchProvider: "duckduckgo" }).fields).toMatchObject({ searchApiKeyEnv: "" });
+});
+
 test("an address takes no password, unless it has one already", () => {
   const baseUrl = "http://user:password@host/v1";
   for (const address of [baseUrl, "user:password@host/v1"]) {

@@ -1,6 +1,11 @@
 /** Works out which model service a settings save means, from the request, the saved credential and `config.toml`. */
 
-import { normalizeProvider, providerDefaults, supportsRouter } from "../catalogs/provider-catalog.ts";
+import {
+  normalizeProvider,
+  PROVIDER_BY_ID,
+  providerDefaults,
+  supportsRouter,
+} from "../catalogs/provider-catalog.ts";
 import {
   defaultRouterTiers,
   normalizeRouterTiers,
@@ -14,7 +19,11 @@ import {
   normalizeRouterMode,
   routerModeForModelRoutingMode,
 } from "../catalogs/routing-modes.ts";
-import { normalizeSearchProvider, searchProviderDefaults } from "../catalogs/search-provider-catalog.ts";
+import {
+  DEFAULT_SEARCH_PROVIDER,
+  normalizeSearchProvider,
+  searchProviderDefaults,
+} from "../catalogs/search-provider-catalog.ts";
 import { isUnconfiguredDesktopConfig } from "../config-toml/config-toml.ts";
 import { credentialOfConfig, serviceOf } from "../config-toml/model-service.ts";
 import {
@@ -124,20 +133,27 @@ export function planDesktopSettings(
   const baseUrl = (payload.baseUrl ?? kept?.baseUrl ?? "").trim() || defaults.baseUrl;
   const savedAddresses = [existing?.baseUrl, tomlTextOf(tomlTableOf(saved.llm).base_url)];
   if (!savedAddresses.includes(baseUrl)) assertNoCredentials(baseUrl);
-  const searchProvider = normalizeSearchProvider(payload.searchProvider?.trim() || existing?.searchProvider);
+  const savedSearch = existing?.searchProvider ?? DEFAULT_SEARCH_PROVIDER;
+  const requestedSearch = payload.searchProvider?.trim().toLowerCase() || savedSearch;
+  // One that only a newer version knows goes on with its key, until another one is chosen.
+  const searchProvider =
+    requestedSearch === savedSearch ? savedSearch : normalizeSearchProvider(requestedSearch);
+  const isSearchKnown = normalizeSearchProvider(searchProvider) === searchProvider;
   return {
     fields: {
       provider,
       model: (usesLadder && routedModel) || directModel,
       baseUrl,
-      apiKeyEnv: defaults.apiKeyEnv,
+      apiKeyEnv: (!PROVIDER_BY_ID.has(provider) && kept?.apiKeyEnv) || defaults.apiKeyEnv,
       modelRoutingMode,
       routerMode,
       routerDefaultTier,
       routerTiers,
       ...(routerPresetBinding && { routerPresetBinding }),
       searchProvider,
-      searchApiKeyEnv: searchProviderDefaults(searchProvider).envKey,
+      searchApiKeyEnv: isSearchKnown
+        ? searchProviderDefaults(searchProvider).envKey
+        : (existing?.searchApiKeyEnv ?? ""),
     },
     writeIntent: primaryChange ? "preserve" : update.writeIntent,
     primaryChange,

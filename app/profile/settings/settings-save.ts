@@ -7,8 +7,9 @@ import type { DesktopLog } from "../../core/desktop-log.ts";
 import { desktopLocaleChoice } from "../../core/languages.ts";
 import type { DesktopLocale } from "../../core/locale.ts";
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
+import { startupFailureCode } from "../../core/startup-error.ts";
 import type { DesktopWriterAdmission } from "../../core/writer-admission.ts";
-import { searchProviderDefaults } from "../catalogs/search-provider-catalog.ts";
+import { searchProviderLabel } from "../catalogs/search-provider-catalog.ts";
 import { persistedDesktopTelemetryConsent } from "../config-toml/privacy-toml.ts";
 import { resolveDesktopTelemetryConsent } from "../config-toml/telemetry-consent.ts";
 import type { CredentialStore } from "../credential/credential-store.ts";
@@ -220,8 +221,8 @@ export class SettingsSave {
       try {
         return secrets.decryptSearchApiKey(existing);
       } catch (cause) {
-        if (secrets.isKeychainUnavailable()) throw cause;
-        const { label } = searchProviderDefaults(searchProvider);
+        if (secrets.isKeychainUnavailable() || startupFailureCode(cause)) throw cause;
+        const label = searchProviderLabel(searchProvider);
         const message = `The saved search API key for ${label} could not be decrypted. Enter it again, or choose a search provider that needs none.`;
         throw new Error(message, { cause });
       }

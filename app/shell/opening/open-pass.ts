@@ -64,6 +64,7 @@ const FAILURE_STAGES: Readonly<Record<DesktopBootPhase, AppStartStage>> = {
 /** What the Control UI cannot help with. */
 const BOOT_PAGE_CODES: readonly (StartupFailureCode | undefined)[] = [
   "credential_invalid",
+  "credential_newer",
   "keychain_unavailable",
   "routing_invalid",
   "runtime_missing",

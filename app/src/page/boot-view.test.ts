@@ -1,5 +1,5 @@
 import { describe, expect, it } from "vitest";
-import type { DesktopBootError, DesktopBootPhase } from "../../core/boot-state.ts";
+import type { DesktopBootError, DesktopBootPhase, StartupFailureCode } from "../../core/boot-state.ts";
 import { type GatewayState, initialGatewayState } from "../../gateway/gateway-state.ts";
 import {
   type RecoveryProtocolResult,
@@ -24,13 +24,16 @@ function view(
     gateway: { ...initialGatewayState(), status: gateway },
     recovery: { inspection, maintenance: null, blocked: inspection !== null, busy: false, error: null },
   };
-  const { title, actions, more, phase } = bootView(state, isSlow, true);
+  const { title, actions, message, more, phase } = bootView(state, isSlow, true);
   shownLast = [...actions, ...more].map(({ name }) => name);
+  adviceLast = message.map((key) => textsFor("en")[key]).join(" ");
   return { title, phase, actions: actions.map(({ name, path }) => path ?? name) };
 }
 
 /** Everything that the last view has offered. */
 let shownLast: readonly string[];
+/** What it has said below its title. */
+let adviceLast: string;
 
 describe("what the boot page shows", () => {
   it("only the progress while the start goes well, and a way out when it does not move", () => {
@@ -52,6 +55,11 @@ describe("what the boot page shows", () => {
       ["keychain", "restartApp", "askReset"],
     ],
     [{ message: "Damaged.", code: "credential_invalid" }, "settings.title", ["resume", "askReset"]],
+    [
+      { message: "Unheard of.", code: "credential_newer" },
+      "newer.title",
+      ["download", "quit", "resume", "askReset"],
+    ],
   ])("%j", (error, title, actions) => {
     expect(view("profile", error)).toEqual({ title, phase: null, actions });
   });
@@ -84,6 +92,25 @@ it.each<[Partial<RecoveryProtocolResult>, string, string]>([
 ])("blames no damage for %j, and offers first what helps", (finding, title, first) => {
   const { actions, ...shown } = view("profile", null, finding);
   expect([shown.title, actions[0]]).toEqual([title, first]);
+});
+
+it.each<[StartupFailureCode | undefined, string]>([
+  [undefined, "start over or check the log"],
+  ["keychain_unavailable", "Unlock the keychain"],
+  ["profile_in_use", "quit other programs"],
+  ["gateway_not_ready", "to keep waiting"],
+  ["gateway_port_lost", "start over or check the log"],
+  ["runtime_missing", "install it again"],
+  ["profile_timed_out", "did not get through your profile in time"],
+  ["application_moved", "drag it to the Applications folder"],
+  ["disk_full", "Delete files"],
+  ["credential_invalid", "choose “Reset setup”"],
+  ["credential_newer", "install the latest version"],
+  ["routing_invalid", "choose “Reset setup”"],
+  ["setup_record_invalid", "choose “Reset setup”"],
+])("says what helps after %s", (code, advice) => {
+  view("profile", { message: "", ...(code && { code }) });
+  expect(adviceLast).toContain(advice);
 });
 
 it("offers a reset last, and only where it may help", () => {

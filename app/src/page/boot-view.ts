@@ -73,6 +73,8 @@ const PROBLEMS: Readonly<Record<StartupFailureCode, Problem>> = {
     actions: [action("keychain"), action("restartApp"), RESET],
   },
   credential_invalid: SETTINGS,
+  // Unlike the rest of the profile, the settings can be made anew.
+  credential_newer: { ...NEWER, actions: [...NEWER.actions, RESET] },
   routing_invalid: SETTINGS,
   setup_record_invalid: SETTINGS,
   profile_in_use: { title: "inUse.title", message: "inUse.message", actions: [RESUME, RETRY] },
