@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import { freePort } from "../companions/gateway/testing.ts";
 import { connectedUi, openView, pressButton } from "./control-ui.ts";
 import { type DevToolsPage, eventually } from "./devtools-page.ts";
-import { Desk } from "./running-application.ts";
+import { Desk, isAlive } from "./running-application.ts";
 
 let desk: Desk;
 beforeEach(() => {
@@ -164,8 +164,11 @@ it("tells of a disk that takes nothing any more, and goes on when it does", asyn
   const release = protect(desk.userData);
   if (!release) return skip("A read-only folder needs the right to mount.");
   try {
-    expect(await save(page, { model: "lost" })).not.toBe("Saved.");
+    expect(await save(page, { model: "lost" })).toContain("Pellowmarsh can't write to its folder.");
     expect(saved().model).toBe("kept");
+    // It goes on, and would not start again there.
+    expect(isAlive(second.pid)).toBe(true);
+    await page.run("void pellowmarshDesktop.retryStartup()");
     await page.until("document.querySelector('#pulse').textContent === 'Could not start'");
   } finally {
     release();

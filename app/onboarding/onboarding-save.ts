@@ -12,6 +12,7 @@ import { readTomlTable } from "../profile/config-toml/toml-scanner.ts";
 import type { DesktopCredential } from "../profile/credential/desktop-credential.ts";
 import { readOptionalDesktopText } from "../profile/read-optional-text.ts";
 import type { ImportedCredentialSave } from "../profile/settings/imported-credential.ts";
+import { assertRoomForChanges } from "../profile/settings/room-for-changes.ts";
 import type { SettingsGateway, SettingsPause } from "../profile/settings/settings-gateway.ts";
 import type { DesktopSettingsPayload } from "../profile/settings/settings-payload.ts";
 import type { SettingsSave } from "../profile/settings/settings-save.ts";
@@ -73,7 +74,7 @@ export class OnboardingSave {
     flow: OnboardingFlow,
     payload: DesktopSettingsPayload,
   ): Promise<OnboardingSaveResult> {
-    const { clock, gateway, log, packaged, writers } = this.#deps;
+    const { clock, gateway, log, packaged, profiles, writers } = this.#deps;
     const telemetry = new OnboardingSaveTelemetry({ attempt: ++this.#attempts, packaged }, log, clock);
     try {
       // A gateway that stops now could stay away for as long as the gate is closed, for a save that is refused.
@@ -81,7 +82,10 @@ export class OnboardingSave {
       using pause = gateway.pause("onboarding save started");
       // Without a gateway, this may be the save that a first start waits for: there is nothing to stop or bring back.
       const isOurs = gateway.hasCurrentGatewayProcess() && gateway.gatewayState.owned;
-      if (isOurs) await pause.stopOwnedGatewayAndWait();
+      if (isOurs) {
+        await assertRoomForChanges(profiles.configPath);
+        await pause.stopOwnedGatewayAndWait();
+      }
       const result = await this.#save(flow, payload, isOurs ? pause : null, telemetry);
       // It may have failed for what has just been put right.
       if (result.ok && gateway.gatewayState.status === "error") pause.mustReturn();

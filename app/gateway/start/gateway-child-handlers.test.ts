@@ -65,6 +65,7 @@ describe("the end of a gateway child", () => {
         log: () => {},
         startupLog: () => {},
         exit,
+        profiles: { userDataDir: directory },
         boot: { sendBootError: () => {} },
         children,
         connection: connection as Partial<GatewayConnection> as GatewayConnection,

@@ -3,6 +3,8 @@ import type { BootStatus } from "../../core/boot-status.ts";
 import type { Clock } from "../../core/clock.ts";
 import type { DesktopLog } from "../../core/desktop-log.ts";
 import type { ExitState } from "../../core/exit-state.ts";
+import type { DesktopProfiles } from "../../core/profile-paths.ts";
+import { orDiskFull } from "../../profile/recovery/profile-failure.ts";
 import type { GatewayChildren } from "../gateway-children.ts";
 import type { GatewayConnection } from "../gateway-connection.ts";
 import type { GatewayTelemetry } from "../gateway-telemetry.ts";
@@ -20,6 +22,7 @@ export interface GatewayChildHandlersDeps {
   readonly log: DesktopLog;
   readonly startupLog: DesktopLog;
   readonly exit: ExitState;
+  readonly profiles: Pick<DesktopProfiles, "userDataDir">;
   readonly boot: Pick<BootStatus, "sendBootError">;
   readonly children: GatewayChildren;
   readonly connection: GatewayConnection;
@@ -127,7 +130,7 @@ export class GatewayChildHandlers {
   }
 
   #onClose(code: number | null, signal: NodeJS.Signals | null): void {
-    const { children, connection, exit, log, restart, telemetry } = this.#deps;
+    const { children, connection, exit, log, profiles, restart, telemetry } = this.#deps;
     this.#cancelPatience();
     const message = `gateway exited code=${code} signal=${signal}`;
     const isAbnormal = signal !== null || (code !== null && code !== 0);
@@ -158,7 +161,8 @@ export class GatewayChildHandlers {
     children.current = null;
     if (exit.isQuitting) return connection.transitionGatewayConnection({ status: "stopped" });
 
-    const failure = classifyGatewayExit(message, this.#outputTail, this.#deps.applicationVersion);
+    const told = classifyGatewayExit(message, this.#outputTail, this.#deps.applicationVersion);
+    const failure = isAbnormal ? orDiskFull(told, profiles.userDataDir) : told;
     children.failures.set(this.#child, failure);
     telemetry.advanceGatewayStartTelemetry("spawn", "spawn_failed");
     if (isGatewayPortLost(failure) && readyAuthority === null && !this.#deps.hasExplicitGatewayPort()) {

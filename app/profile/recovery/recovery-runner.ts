@@ -7,11 +7,11 @@ import { dirname } from "node:path";
 import type { DesktopLog } from "../../core/desktop-log.ts";
 import { messageOf } from "../../core/message-of.ts";
 import type { DesktopProfilePaths } from "../../core/profile-paths.ts";
-import { DesktopStartupError, startupFailureCode } from "../../core/startup-error.ts";
+import { startupFailureCode } from "../../core/startup-error.ts";
 import type { StartupStages } from "../../core/startup-stages.ts";
 import type { DesktopWriterAdmission } from "../../core/writer-admission.ts";
 import { type Engine, type EngineRun, readDocument } from "./engine.ts";
-import { profileFailureCode } from "./profile-failure.ts";
+import { orDiskFull } from "./profile-failure.ts";
 import {
   parseRecoveryProtocol,
   type RecoveryProtocolResult,
@@ -88,7 +88,7 @@ export class RecoveryRunner {
     try {
       return readDocument(await run.result, command, parseRecoveryProtocol);
     } catch (failure) {
-      throw isMutating ? inWords(failure, dirname(profile.home)) : failure;
+      throw isMutating ? orDiskFull(failure, dirname(profile.home)) : failure;
     } finally {
       if (isMutating && !needsSlot) await ended;
     }
@@ -106,13 +106,6 @@ export class RecoveryRunner {
       return recoveryFailureResult(profile.home, INSPECTION_FAILED, startupFailureCode(error));
     }
   }
-}
-
-/** Whoever saves or starts learns nothing from an exit status. */
-function inWords(failure: unknown, userDataDir: string): unknown {
-  if (startupFailureCode(failure) || profileFailureCode(failure, userDataDir) !== "disk_full") return failure;
-  const message = "The disk is full. Make some room, then try again.";
-  return new DesktopStartupError("disk_full", message, { cause: failure });
 }
 
 function withProfileKind(commandArgs: readonly string[]): readonly string[] {

@@ -16,6 +16,7 @@ import type { SecretStorage } from "../credential/secret-storage.ts";
 import { readOptionalDesktopText } from "../read-optional-text.ts";
 import { boundTo, type RecoveryProtocolResult, type RecoveryState } from "../recovery/recovery-protocol.ts";
 import { RECOVERY_LOCK_TIMEOUT_SECONDS, type RecoveryRunner } from "../recovery/recovery-runner.ts";
+import { assertRoomForChanges } from "./room-for-changes.ts";
 import type { SettingsGateway, SettingsPause } from "./settings-gateway.ts";
 
 /** The input of "apply-settings". Null means that the file must not exist. */
@@ -106,7 +107,7 @@ export class SettingsTransaction {
     pause: SettingsPause | null,
     commit: () => Promise<Result>,
   ): Promise<Result> {
-    const { gateway } = this.#deps;
+    const { gateway, profiles } = this.#deps;
     if (!this.#isActive(profile)) {
       throw new Error("The active Desktop profile changed before settings could be saved; retry.");
     }
@@ -114,6 +115,7 @@ export class SettingsTransaction {
     if (!isOurs() && (await this.#isServed()) && !isOurs()) {
       throw new Error("A gateway is still serving this profile; stop it and retry the settings save.");
     }
+    if (isOurs()) await assertRoomForChanges(profiles.configPath);
     let hasStopped = isOurs();
     if (hasStopped) await pause?.stopOwnedGatewayAndWait();
     let isSafe = false;
