@@ -33,6 +33,16 @@ export function desktopReloadCommandForInput(key: Key, platform: NodeJS.Platform
   return key.key.toLowerCase() === "r" || key.code === "KeyR" ? "reload" : null;
 }
 
+/** For a page in the workbench, or a note about it. */
+export function tabReloadCommandForInput(
+  { alt, control, key, meta, shift }: Key,
+  platform: NodeJS.Platform,
+): "reload" | "reload-ignoring-cache" | null {
+  const isPrimaryHeld = platform === "darwin" ? meta : control;
+  if (alt || !(key === "F5" || (isPrimaryHeld && key.toLowerCase() === "r"))) return null;
+  return shift || (key === "F5" && control) ? "reload-ignoring-cache" : "reload";
+}
+
 /** Zooms with the keyboard, before the page sees the key. Answers how to stop. */
 export function installDesktopZoomShortcuts(
   keys: Page,

@@ -4,6 +4,7 @@
  */
 
 import { randomUUID } from "node:crypto";
+import { tabReloadCommandForInput } from "../../core/window-keys.ts";
 import type { Bounds } from "../../platform/events.ts";
 import type { Port } from "../../platform/ports.ts";
 import type { Storage } from "../../platform/storage.ts";
@@ -75,6 +76,12 @@ export class NativeWorkbenchAnnotationOverlay {
     this.view.isVisible = false;
     page.willNavigate.listen((request) => request.refuse());
     page.keyPressed.listen((press) => this.#binding?.record.userAtWork.typed(press));
+    page.keyPressed.listen((press) => {
+      const command = tabReloadCommandForInput(press, manager.options.platform.application.platform);
+      if (!command) return;
+      press.refuse();
+      manager.reloadFocusedBrowser(owner, command === "reload-ignoring-cache");
+    });
     owner.addView(this.view);
     this.ready = page.load(OVERLAY_URL);
     // Whoever asks next gets a new one.

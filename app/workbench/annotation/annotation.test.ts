@@ -1,4 +1,4 @@
-import { beforeEach, expect, it } from "vitest";
+import { beforeEach, expect, it, vi } from "vitest";
 import type { Plain } from "../../platform/events.ts";
 import { PREVIEW, settle, TestWorkbench } from "../testing.ts";
 import type { NativeWorkbenchAnnotationAuditEntry } from "./annotation-audit.ts";
@@ -228,6 +228,36 @@ it("leaves the page to a user who points anew before the editor was asked for", 
   await arm();
   expect(await show(selectionId)).toMatchObject({ ok: false, code: "ANNOTATION_UNAVAILABLE" });
   expect(bench.view("tab").isVisible).toBe(true);
+});
+
+it("leaves the page to a user whose picker is still on its way", async () => {
+  const selectionId = await pick();
+  holds = ({ method }) => method === "Overlay.setInspectMode";
+  const arming = arm();
+  await settle();
+  expect(await show(selectionId)).toMatchObject({ ok: false, code: "ANNOTATION_UNAVAILABLE" });
+  holds = () => false;
+  held[0]?.answer();
+  expect(await arming).toMatchObject({ ok: true });
+  expect(bench.view("tab").isVisible).toBe(true);
+});
+
+it("reloads the annotated page, and not its own, with the keys for that", async () => {
+  await show(await pick());
+  const reload = vi.spyOn(bench.page("tab"), "reload");
+  expect(editor()?.page.press("F5")).toBe(false);
+  await settle();
+  expect(reload).toHaveBeenCalledTimes(1);
+});
+
+it("writes down nothing for a page that goes on without a note", async () => {
+  bench.page("tab").navigate("https://site.test/next");
+  await settle();
+  expect(audit).toEqual([]);
+  await arm();
+  bench.page("tab").navigate("https://site.test/last");
+  await settle();
+  expect(audit.map(({ phase }) => phase)).toEqual(["arm-start", "armed", "cancelled"]);
 });
 
 it("does not bring up a page that lies outside the window", async () => {

@@ -1,4 +1,5 @@
 import { installTextContextMenu } from "../../core/text-context-menu.ts";
+import { tabReloadCommandForInput } from "../../core/window-keys.ts";
 import type { KeyPress, UnloadQuestion } from "../../platform/pages.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import { lendOnNavigation } from "../rules/managed-download.ts";
@@ -125,7 +126,7 @@ export type WorkbenchCommand = "leave" | "find" | "reload" | "reload-ignoring-ca
 
 /** The first row that fits decides. */
 export function workbenchCommandForKey(
-  { alt, control, key, meta, shift }: Omit<KeyPress, "refuse">,
+  press: Omit<KeyPress, "refuse">,
   {
     annotation,
     browserFindQuery,
@@ -136,14 +137,14 @@ export function workbenchCommandForKey(
   },
   platform: NodeJS.Platform,
 ): WorkbenchCommand | null {
+  const { alt, control, key, meta, shift } = press;
   const isTab = kind === "url-preview";
   const isPrimaryHeld = (platform === "darwin" ? meta : control) && !alt;
   const letter = key.toLowerCase();
   if (key === "F6" && !alt && !control && !meta) return "leave";
   if (isTab && isPrimaryHeld && letter === "f") return "find";
-  if (isTab && ((key === "F5" && !alt) || (isPrimaryHeld && letter === "r"))) {
-    return shift || (key === "F5" && control) ? "reload-ignoring-cache" : "reload";
-  }
+  const reload = isTab && tabReloadCommandForInput(press, platform);
+  if (reload) return reload;
   if (key === "Escape" && (!isTab || annotation.picker.isActive || browserFindQuery)) return "escape";
   const opensDevTools = key === "F12" || (letter === "i" && shift && (control || meta));
   return version > 1 && opensDevTools ? "devtools" : null;

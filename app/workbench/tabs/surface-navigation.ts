@@ -237,13 +237,18 @@ function failed(
     : { ok: false, message };
 }
 
-/** The window is to be reloaded. When a tab of it has the keyboard, the user means that one. */
+/** The window is to be reloaded. When a tab of it has the keyboard, or a note about one, the user means that one. */
 export function reloadFocusedBrowser(
   manager: NativeWorkbenchSurfaceManager,
   owner: AppWindow,
   ignoreCache: boolean,
 ): boolean {
   const { focusedPage } = manager.options.platform.application;
+  const editor = manager.annotationOverlays.get(owner);
+  if (editor?.binding && editor.view.page === focusedPage) {
+    reloadTab(manager, editor.binding.record, ignoreCache);
+    return true;
+  }
   const tab = [...manager.surfaces.values()].find(
     (record) =>
       record.contents === focusedPage &&
