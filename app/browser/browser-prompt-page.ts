@@ -2,8 +2,9 @@ import { singleDocumentPolicy } from "../core/document-policy.ts";
 import { QUESTION_STYLE } from "../core/question-style.ts";
 import { BROWSER_PROMPT_MAX_LENGTH } from "./browser-action-contract.ts";
 
+// The end of an origin says whose it is.
 const STYLE = `${QUESTION_STYLE}
-#origin { flex: none; margin: 0 0 4px; font-size: 12px; color: var(--muted); overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
+#origin { flex: none; margin: 0 0 4px; font-size: 12px; color: var(--muted); overflow-wrap: anywhere; }
 #message {
   flex: 0 1 auto;
   min-height: 0;
@@ -60,8 +61,8 @@ const BROWSER_PROMPT_HTML = `<!doctype html>
 <body>
 <form autocomplete="off">
 <p id="origin"></p>
-<p id="message"></p>
-<input name="answer" maxlength="${2 * BROWSER_PROMPT_MAX_LENGTH}" autocomplete="off" aria-labelledby="message" aria-describedby="origin">
+<p id="message" lang=""></p>
+<input name="answer" maxlength="${2 * BROWSER_PROMPT_MAX_LENGTH}" autocomplete="off" lang="" aria-labelledby="origin message">
 <footer><button type="button" id="cancel">Cancel</button><button type="submit">OK</button></footer>
 </form>
 <script>${SCRIPT}</script>
