@@ -146,7 +146,7 @@ async function editorPlace(): Promise<{ readonly left: number; readonly top: num
 }
 
 async function openPage(address = url): Promise<void> {
-  await ui.run("document.querySelector('#address').focus()");
+  await ui.run("document.querySelector('#address').focus(), document.querySelector('#address').select()");
   await ui.send("Input.insertText", { text: address });
   await pressEnter();
   await eventually("the page", async () => {
@@ -233,6 +233,28 @@ it("keeps what was written when the page goes, in a field of the Control UI", as
   await ui.until("document.activeElement.id === 'note'");
   await pressEnter();
   await ui.until("document.querySelectorAll('.notes li').length === 3");
+});
+
+it("keeps what was written when a menu covers the page, and tells of which page a note is", async () => {
+  await startPointing();
+  await pointAt(60, 30);
+  await ui.send("Input.insertText", { text: "Bigger" });
+  await eventually("the draft", async () => (await last("annotation-draft-change")).body === "Bigger");
+  await ui.run("document.querySelector('[aria-label=More]').click()");
+  await ui.until("document.querySelector('#note')?.value === 'Bigger'");
+  expect(await ui.run("document.activeElement.role")).toBe("menuitem");
+  await press("Escape", 27);
+  await ui.until("!document.querySelector('[role=menu]') && document.activeElement.id === 'note'");
+  await pressEnter();
+  await ui.until("document.querySelectorAll('.notes li').length === 4");
+
+  await openPage(`${url}?other`);
+  await ui.run("document.querySelector('.notes li button').click()");
+  await ui.until(`document.querySelector('.notes [role=status]')?.textContent.includes('${url}')`);
+  await openPage(`${url}#top`);
+  await ui.run("document.querySelector('.notes li button').click()");
+  await ui.until("!document.querySelector('.notes [role=status]')");
+  await openPage();
 });
 
 it("asks for what the user presses, and waits for the answer", async () => {

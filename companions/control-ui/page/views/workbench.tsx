@@ -1,7 +1,8 @@
-import { useEffect, useState } from "preact/hooks";
+import { useEffect, useLayoutEffect, useState } from "preact/hooks";
 import type { ViewProps } from "../views.ts";
 import { Bars } from "../workbench/bars.tsx";
 import { Downloads } from "../workbench/downloads.tsx";
+import { focusField } from "../workbench/focus-field.ts";
 import { newTab, PRIMARY, press } from "../workbench/keys.ts";
 import { Menu, type MenuItem } from "../workbench/menu.tsx";
 import { NotesPanel } from "../workbench/notes-panel.tsx";
@@ -23,6 +24,10 @@ export function WorkbenchView({ gateway, workbench }: ViewProps) {
   // The picture stays below the page until that is seen again.
   const openMenu = async (isOpen: boolean) =>
     setMenu(isOpen ? { isOpen, tab, picture: await workbench.pictureOf(tab) } : { ...menu, isOpen });
+  useLayoutEffect(() => {
+    // A note that the menu has driven from the page goes on in the field of this page.
+    if (!menu.isOpen && document.activeElement?.matches("body, .menu > button")) focusField("note");
+  }, [menu.isOpen]);
   useEffect(() => {
     // What a page in a tab has got has been dealt with.
     const onKey = (event: KeyboardEvent) => {

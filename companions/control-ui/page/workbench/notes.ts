@@ -92,8 +92,13 @@ export class Notes {
   }
 
   /** Shows the element again that the note is about. */
-  async find({ pagePath, selection, tabId }: Note): Promise<void> {
+  async find({ pagePath, selection, tabId, url }: Note): Promise<void> {
     const { locatorHint, targetRef } = selection;
+    const present = this.#tabOf(tabId)?.page.url ?? "";
+    const isThere = pagePath === undefined ? isSamePage(present, url) : pagePathOf(present) === pagePath;
+    this.problem = isThere ? null : { tabId, text: `This note is about ${pagePath ?? url}` };
+    this.#desktop.changed();
+    if (!isThere) return;
     const request = { surfaceId: tabId, targetRef, locatorHint, ...(pagePath && { pagePath }) };
     await this.#desktop.call("focusWorkbenchAnnotation", request);
   }
@@ -187,12 +192,18 @@ export class Notes {
     this.isDraftHere = true;
     this.problem = { tabId: this.draft.tabId, text };
     this.#desktop.changed();
-    focusField("note");
+    // An open menu has the keyboard, and its Escape is not the note's.
+    if (!document.querySelector("[role=menu]")) focusField("note");
   }
 
   #ask(operation: string, surfaceId: string, more: object = {}): Promise<Result> {
     return this.#desktop.call<Result>(operation, { version: 4, surfaceId, ...more });
   }
+}
+
+/** A page has many places in it. */
+function isSamePage(one: string, other: string): boolean {
+  return one.split("#", 1)[0] === other.split("#", 1)[0];
 }
 
 /** Not every address can be decoded: "50%-off" is one too. */
