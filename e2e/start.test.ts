@@ -78,6 +78,12 @@ it("leaves a newer version's profile alone, says so, and goes on when it may", a
   const page = await bootPage(application, "newer.title");
   expect(await page.run("document.querySelector('#details').textContent")).toContain("newer version");
 
+  // A screen reader would read again what is written anew.
+  await page.run("void (shown = [...document.querySelectorAll('#message p, button')])");
+  await press(page, "action.copyDiagnostics");
+  await page.until(`document.querySelector('#answer').textContent === ${text("answer.copied")}`);
+  expect(await page.run("shown.every(({ isConnected }) => isConnected)")).toBe(true);
+
   const inspections = logged("profile_inspect_finished").length;
   await press(page, "action.resume");
   await eventually("another look", () => logged("profile_inspect_finished").length > inspections);

@@ -40,6 +40,8 @@ class BootPage {
   #slowTimer = 0;
   #isBusy = false;
   #shownTitle: TextKey | null = null;
+  /** What each list shows. */
+  readonly #shown = new Map<string, string>();
   /** What came of the last action. */
   #answer: ActionAnswer = null;
   /** Whether a reset is really wanted. News about the start take the question away. */
@@ -80,15 +82,26 @@ class BootPage {
     if (isNews) element("title").textContent = this.#texts[view.title];
     this.#shownTitle = view.title;
     document.title = this.#texts[view.title];
-    element("message").replaceChildren(...view.message.map((key) => create("p", this.#texts[key])));
+    this.#list("message", view.message, (key) => create("p", this.#texts[key]));
     this.#drawSteps(view);
-    element("actions").replaceChildren(...view.actions.map((action) => this.#button(action)));
-    element("more").replaceChildren(...view.more.map((action) => this.#button(action)));
+    this.#list("actions", view.actions, (action) => this.#button(action));
+    this.#list("more", view.more, (action) => this.#button(action));
+    for (const button of document.querySelectorAll("button")) {
+      button.setAttribute("aria-disabled", String(this.#mustWait(button.name)));
+    }
     element("details").hidden = !view.details;
     element("text").textContent = view.details;
     const answer = this.#answerText(view);
     if (element("answer").textContent !== answer) element("answer").textContent = answer;
     this.#keepFocus(isNews && view.phase === null, focused);
+  }
+
+  /** A screen reader reads again whatever is written anew. */
+  #list<T>(id: string, items: readonly T[], make: (item: T) => HTMLElement): void {
+    const shown = JSON.stringify(items);
+    if (this.#shown.get(id) === shown) return;
+    this.#shown.set(id, shown);
+    element(id).replaceChildren(...items.map(make));
   }
 
   #drawSteps({ phase }: BootView): void {
@@ -137,16 +150,19 @@ class BootPage {
   #button(action: ViewAction): HTMLButtonElement {
     const button = document.createElement("button");
     button.type = "button";
+    button.name = action.name;
     button.textContent = this.#texts[`action.${action.name}`].replace("{path}", action.path ?? "");
-    // Leaving, and looking at the log, must always work. A button that is really disabled would lose the focus.
-    const mustWait = this.#isBusy && action.name !== "quit" && action.name !== "showLog";
-    button.setAttribute("aria-disabled", String(mustWait));
     button.addEventListener("click", () => {
-      if (mustWait) return;
+      if (this.#mustWait(action.name)) return;
       sessionStorage.setItem(LAST_ACTION, `${this.#shownTitle} ${button.textContent}`);
       void this.#run(action);
     });
     return button;
+  }
+
+  /** Leaving, and looking at the log, must always work. A button that is really disabled would lose the focus. */
+  #mustWait(name: string): boolean {
+    return this.#isBusy && name !== "quit" && name !== "showLog";
   }
 
   async #run(action: ViewAction): Promise<void> {
