@@ -9,6 +9,9 @@ import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 /** The engine holds the request until then. */
 const LOOKUP_TIMEOUT_MS = 1500;
 
+/** The beginning tells. Pages may ask for addresses of 50 MB, which take the parser seconds. */
+const OTHER_SCHEME = /^(?!https?:|wss?:)[a-z][a-z\d+.-]*:/i;
+
 /** Whether a preview or browser tab may show the address as its document. */
 export function v2TopLevelNavigationAllowed(
   manager: NativeWorkbenchSurfaceManager,
@@ -16,6 +19,7 @@ export function v2TopLevelNavigationAllowed(
   targetUrl: string,
 ): boolean {
   if (targetUrl === BROWSER_BLANK_URL) return kind === "url-preview" && mode === "full";
+  if (OTHER_SCHEME.test(targetUrl)) return false;
   const protocol = URL.canParse(targetUrl) ? new URL(targetUrl).protocol : "";
   return (
     (protocol === "http:" || protocol === "https:") &&
@@ -29,7 +33,7 @@ export function v2TopLevelNavigationAllowed(
  * over http as well as https.
  */
 export function isPrivilegedGatewayTarget(target: string, gateway: string | null): boolean {
-  if (!gateway || !URL.canParse(target) || !URL.canParse(gateway)) return false;
+  if (!gateway || OTHER_SCHEME.test(target) || !URL.canParse(target) || !URL.canParse(gateway)) return false;
   const [asked, own] = [new URL(target), new URL(gateway)];
   const protocol = asked.protocol.replace(/^ws/, "http");
   if (!/^https?:$/.test(protocol) || !/^https?:$/.test(own.protocol)) return false;
