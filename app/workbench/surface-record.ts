@@ -13,6 +13,7 @@ import { GivenAddresses } from "./previews/given-addresses.ts";
 import { WorkingPreview } from "./previews/working-preview.ts";
 import type { DownloadAttempt } from "./rules/download-attempt.ts";
 import { LastPress } from "./rules/last-press.ts";
+import { LeaveAnswer } from "./rules/leave-answer.ts";
 import { SiteLogins } from "./rules/site-authentication.ts";
 import { SurfacePermissions } from "./rules/surface-permissions.ts";
 import { TabAnnouncement } from "./rules/tab-announcement.ts";
@@ -199,6 +200,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   readonly logins: SiteLogins;
   isAskingAboutLink = false;
   readonly lastPress: LastPress;
+  readonly leaveAnswer: LeaveAnswer;
   readonly userAtWork: UserAtWork;
 
   readonly workingPreview: WorkingPreview;
@@ -228,6 +230,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
     this.announcement = new TabAnnouncement(this);
     this.reports = new DocumentReports(this);
     this.lastPress = new LastPress(this);
+    this.leaveAnswer = new LeaveAnswer(this);
     this.userAtWork = new UserAtWork(this);
     this.logins = new SiteLogins(this);
     this.permissions = new SurfacePermissions(this);

@@ -185,6 +185,34 @@ describe("a page that wants to stay", () => {
     expect([await left, bench.told("tab").at(-1)]).toEqual([{ ok: true }, "browser-closed"]);
   });
 
+  it("asks once for what it starts by itself, until its user does something or its navigation is over", async () => {
+    await bench.openTab("tab");
+    const page = bench.page("tab");
+    page.wantsToStay = true;
+    const held = bench.holdLoads();
+    let asked = 0;
+    const goes = (leaves: boolean) => {
+      bench.host.answers.leavesPage = () => {
+        asked += 1;
+        return leaves;
+      };
+      return page.navigate(`${SITE}away`);
+    };
+    expect([goes(false), goes(true), asked]).toEqual([false, false, 1]);
+    page.click();
+    expect([goes(true), asked]).toEqual([true, 2]);
+    await settle();
+    expect([goes(false), asked]).toEqual([true, 2]);
+    await settle();
+    held.at(-1)?.fail("ERR_ABORTED", -3);
+    await settle();
+    expect([goes(false), asked]).toEqual([false, 3]);
+    expect([await bench.navigate("tab", "reload"), asked]).toMatchObject([
+      { code: "NAVIGATION_CANCELLED" },
+      4,
+    ]);
+  });
+
   it("keeps its document, and all that was known of it, when a navigation is called off", async () => {
     await bench.openTab("tab");
     bench.page("tab").wantsToStay = true;

@@ -84,6 +84,7 @@ export function navigationCommitted(
   record.browserPreviousDocument = undefined;
   record.browserDownloadNavigation = undefined;
   record.permissions.rejectPending();
+  record.leaveAnswer.forget();
   // A preview may follow links to other sites. What those answer says nothing about the preview.
   const isOwn = record.kind === "url-preview" || isPreviewOwn(record, url);
   if (isOwn && (status === 410 || record.workingPreview.lease === "ended")) {

@@ -159,7 +159,13 @@ function answerUnload(
     unloadAnswered(record, true);
     return "leave";
   }
-  const { contents } = record;
+  const { contents, leaveAnswer } = record;
+  const { standing } = leaveAnswer;
+  if (standing) {
+    unloadAnswered(record, standing === "leave");
+    if (standing === "stay") stayOnPage(manager, record);
+    return standing;
+  }
   // The time that the user takes is not the page's.
   record.browserCloseWatchdog?.pause();
   // It can say what it wants after all, and the user's answer holds.
@@ -171,14 +177,19 @@ function answerUnload(
     answered(leaves) {
       record.browserCloseWatchdog?.resume();
       unloadAnswered(record, leaves);
+      leaveAnswer.given(leaves);
       // An answer may also come because the page that asked has been ended.
       if (leaves || record.disposed) return;
       if (manager.tabsFarewell) manager.tabsFarewell.isCalledOff = true;
-      if (record.browserNavigationOwner && isLeavingDocument(record)) record.browserNavigationOwner.cancel();
-      else restoreBrowserDocumentAfterAbortedNavigation(manager, record);
+      stayOnPage(manager, record);
       record.browserCloseCancelled?.();
     },
   };
+}
+
+function stayOnPage(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
+  if (record.browserNavigationOwner && isLeavingDocument(record)) record.browserNavigationOwner.cancel();
+  else restoreBrowserDocumentAfterAbortedNavigation(manager, record);
 }
 
 function unloadTexts(isChinese: boolean) {
