@@ -25,6 +25,7 @@ class OpenSetUp {
   isAccountBusy = false;
   readonly config = join(mkdtempSync(join(tmpdir(), "pellowmarsh-set-up-")), "config.toml");
   whileSaving: () => unknown = () => {};
+  whileInspecting: () => unknown = () => {};
   readonly flows: OnboardingFlows;
   readonly run: Promise<unknown>;
   readonly save: OnboardingSave;
@@ -90,7 +91,10 @@ class OpenSetUp {
         clearPendingMigrationProviderSetup: async () => void did.push("marker gone"),
       },
       telemetry: { recordOnboardingCompleted: () => did.push("milestone") },
-      refreshPrimaryRecovery: async () => false,
+      refreshPrimaryRecovery: async () => {
+        await this.whileInspecting();
+        return false;
+      },
       flows: this.flows.flows,
       completeOnboardingFlow: (flow, credential) => this.flows.completeOnboardingFlow(flow, credential),
       abandonOnboardingFlow: (flow, error, close) => this.flows.abandonOnboardingFlow(flow, error, close),
@@ -135,6 +139,14 @@ it("keeps the form when the account that was chosen before stays chosen, and wha
   expect([flow.state, did]).toEqual(["editing", ["settings", "own provider", "finished: threw"]]);
   setUp.isAccountBusy = false;
   expect(await save.request(flow, FORM)).toEqual({ ok: true });
+});
+
+it("saves nothing for a window that was closed before the save had begun", async () => {
+  const { did, flow, run, save } = setUp;
+  setUp.whileInspecting = () => flow.window?.close();
+  expect(await save.request(flow, FORM)).toMatchObject({ code: "onboarding_inactive" });
+  expect(await run).toBeNull();
+  expect(did).not.toContain("settings");
 });
 
 it("lets a save outlive its window, and opens the next one only then", async () => {

@@ -131,13 +131,14 @@ test("keeps a key for later while the keychain is locked, and gives up one that 
   // What was refused beside it is handed on, also from a file that is damaged.
   mkdirSync(join(dirname(path), "pellowmarsh"));
   writeFileSync(join(dirname(path), "pellowmarsh", "config.toml"), "disable_network_observability = True");
+  await unansweredSetup.addRefusals(["growth"]);
   const unlocked = adoption(false);
   await expect(unlocked.adopt()).rejects.toThrow("It was asked.");
   expect(unlocked.log.mock.calls[0]).toEqual([
     "desktop_profile_consolidation_credential_skipped",
     expect.objectContaining({ stableCode: "archived_credential_decryption_failed" }),
   ]);
-  expect(await unansweredSetup.read()).toEqual({ refusals: ["network_reporting"] });
+  expect(await unansweredSetup.read()).toEqual({ refusals: ["network_reporting", "growth"] });
 });
 
 test("takes no key over that was given up while its merge was interrupted, and tells the engine so", async () => {

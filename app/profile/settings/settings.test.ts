@@ -113,6 +113,8 @@ class Settings {
   /** What an import has left open. */
   pendingSetup: OpenImport | null = null;
   readonly commands: string[] = [];
+  /** What became of the record of consent, by which reports are collected. */
+  readonly consent: string[] = [];
   readonly restoreMainWindowToBootPage = vi.fn();
   readonly secrets: SecretStorage;
   readonly save: SettingsSave;
@@ -150,8 +152,8 @@ class Settings {
       restoreMainWindowToBootPage: this.restoreMainWindowToBootPage,
     });
     const telemetry = {
-      writeDesktopConsentMirror: async () => {},
-      syncDesktopConsentMirror: async () => {},
+      writeDesktopConsentMirror: async () => void this.consent.push("closed"),
+      syncDesktopConsentMirror: async () => void this.consent.push("as saved"),
       prepareOnboardingReceipt: () => null,
       closeTelemetryGate: () => {},
     };
@@ -451,6 +453,25 @@ disable_network_observability = true\nproduct_analytics_enabled = false\n[mine]\
       privacy: { disable_network_observability: true, product_analytics_enabled: false },
       mine: { a: 1n },
     });
+  });
+
+  it("collects nothing on a consent that was just changed, also when the change is not saved", async ({
+    settings,
+  }) => {
+    await settings.configure();
+    const { consent, profile, save } = settings;
+    const request = { model: "m", productAnalyticsEnabled: false };
+    profile.control.setFaults([
+      { id: "full", at: "recovery apply-settings", do: "refuse", code: "disk_full", times: 1 },
+    ]);
+    for (const expected of [["closed"], ["closed", "as saved"]]) {
+      consent.length = 0;
+      await save.saveDesktopSettings(request).catch(() => {});
+      expect(consent).toEqual(expected);
+    }
+    consent.length = 0;
+    await save.saveDesktopSettings({ model: "n" });
+    expect(consent).toEqual(["as saved"]);
   });
 
   it("stores a key after the user has unlocked the keychain, as the failed save asked", async ({
