@@ -96,6 +96,7 @@ class Application {
         freshOnboardingProfileKey: null,
         onboardingPromptProfileKey: null,
         forceOnboardingOnNextStartup: false,
+        hasAnswered: false,
       },
       sendGatewayConnection: () => false,
       requestGateway: async () => new Response(null, { status: 503 }),
@@ -299,6 +300,7 @@ describe("the gateway's supervision, with the real program", () => {
       freshOnboardingProfileKey: "primary",
       onboardingPromptProfileKey: "primary",
       forceOnboardingOnNextStartup: false,
+      hasAnswered: false,
     };
     open({
       onboarding,
@@ -316,6 +318,34 @@ describe("the gateway's supervision, with the real program", () => {
       onboardingPromptProfileKey: "primary",
     });
   });
+
+  it.each([true, false])(
+    "opens the set-up again after a start that was overtaken only if nobody has answered it: %s",
+    async (hasAnswered) => {
+      const onboarding = {
+        freshOnboardingProfileKey: "primary",
+        onboardingPromptProfileKey: "primary",
+        forceOnboardingOnNextStartup: false,
+        hasAnswered: false,
+      };
+      open({
+        onboarding,
+        prepareDesktopStartupConnection: async () => null,
+        loadDesktopCredential: async () => null,
+        runOnboarding: async () => {
+          application.requestOpen();
+          onboarding.hasAnswered = hasAnswered;
+          return null;
+        },
+      });
+      await expect(supervision.start.ensureGatewayStarted()).rejects.toThrow(GatewayStartSupersededError);
+      const profileKey = hasAnswered ? null : "primary";
+      expect(onboarding).toMatchObject({
+        freshOnboardingProfileKey: profileKey,
+        onboardingPromptProfileKey: profileKey,
+      });
+    },
+  );
 
   it("ends a start from a checkout with everything that the runner started", async () => {
     const checkout = await installCheckout(join(runtime.directory, "development"), runtime);

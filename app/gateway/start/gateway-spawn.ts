@@ -41,6 +41,8 @@ export interface OnboardingMarks {
   freshOnboardingProfileKey: string | null;
   /** This profile's user is invited once the Control UI is ready. */
   onboardingPromptProfileKey: string | null;
+  /** The user has saved a model service, or put that off. */
+  readonly hasAnswered: boolean;
   /** The settings were reset: nothing that runs is taken over, and the invitation follows the start. */
   forceOnboardingOnNextStartup: boolean;
 }
@@ -173,7 +175,8 @@ export class GatewaySpawn {
     }
     credential ??= await this.#deps.loadDesktopCredential();
     if (!credential && !wasShown) onboarding.onboardingPromptProfileKey = profileKey;
-    if (!authority.isCurrent() && !credential && !onboarding.forceOnboardingOnNextStartup) {
+    const isUnanswered = !credential && !onboarding.hasAnswered && !onboarding.forceOnboardingOnNextStartup;
+    if (!authority.isCurrent() && isUnanswered) {
       onboarding.freshOnboardingProfileKey = profileKey;
       onboarding.onboardingPromptProfileKey = profileKey;
     }
