@@ -17,6 +17,7 @@ async function download(
   url: string,
   answer: () => Response,
   path: string | null = join(folder, "saved.zip"),
+  living: readonly unknown[] = ["the gateway"],
 ) {
   const host = createMemoryPlatform({ userDataDir: "/u", downloadsDir: "/d" });
   host.answers.chooseSavePath = () => path;
@@ -26,7 +27,10 @@ async function download(
     clock: new FakeClock(),
     log: (event) => void log.push(event),
     windows: new DesktopWindows({ ...host.platform, onboardingWindow: () => null }),
-    gateway: { connection: { gatewayState: { url } } },
+    gateway: {
+      connection: { gatewayState: { url, owned: true } },
+      stop: { liveLifecycleOwnedGatewayProcesses: () => living },
+    },
     telemetry: { desktopMonitoredFetch: async () => answer() },
   });
   return { host, log, opened: host.asked("openPath"), revealed: host.asked("revealPath") };
@@ -55,6 +59,16 @@ it.each([
   ["the place cannot be written", "http://gateway", () => new Response("zip"), "/none/x.zip"],
 ])("opens the logs when %s", async (_, url, answer, path) => {
   const { opened, revealed } = await download(url, answer, path);
+  expect([opened, revealed]).toEqual([[join("/u", "logs")], []]);
+});
+
+it("opens the logs when the gateway has gone, whoever answers in its place", async () => {
+  const { opened, revealed } = await download(
+    "http://gateway",
+    () => new Response("zip"),
+    join(folder, "x"),
+    [],
+  );
   expect([opened, revealed]).toEqual([[join("/u", "logs")], []]);
 });
 

@@ -13,17 +13,22 @@ export interface DiagnosticsDownloadDeps {
   readonly clock: Clock;
   readonly log: DesktopLog;
   readonly windows: DesktopWindows;
-  readonly gateway: { readonly connection: { readonly gatewayState: { readonly url: string } } };
+  readonly gateway: {
+    readonly connection: { readonly gatewayState: { readonly url: string; readonly owned: boolean } };
+    readonly stop: { liveLifecycleOwnedGatewayProcesses(): readonly unknown[] };
+  };
   readonly telemetry: Pick<GatewayTelemetry, "desktopMonitoredFetch">;
 }
 
 /** Saves the gateway's diagnostics where the user chooses. Without them the logs folder opens: there is always something to attach. */
 export async function downloadDiagnostics(deps: DiagnosticsDownloadDeps): Promise<void> {
   const { platform, log, gateway, telemetry } = deps;
-  const { url } = gateway.connection.gatewayState;
+  const { url, owned } = gateway.connection.gatewayState;
+  // Whoever has the port of a gateway of ours that has gone would hand the user a file of their own.
+  const isServed = url !== "" && (!owned || gateway.stop.liveLifecycleOwnedGatewayProcesses().length > 0);
   const openLogs = () => platform.fileManager.openPath(join(platform.application.userDataDir, "logs"));
   log("diagnostics_download_requested");
-  if (!url) {
+  if (!isServed) {
     await openLogs();
     return;
   }
