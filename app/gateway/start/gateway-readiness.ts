@@ -194,8 +194,7 @@ export class GatewayReadinessGate {
       if (!authority.isCurrent()) return new GatewayStartSupersededError();
       // A child stays current until its end is judged, also when it was asked to shut down and has refused.
       if (children.current === child) return null;
-      const isStopped = children.current !== child && children.diagnostics.get(child)?.stopReason;
-      if (isStopped) return new GatewayStartSupersededError();
+      if (children.diagnostics.get(child)?.stopReason) return new GatewayStartSupersededError();
       return children.failures.get(child) ?? exited();
     };
     const assertSameChild = (message: string) => {

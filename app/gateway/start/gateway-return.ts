@@ -47,7 +47,7 @@ export class GatewayReturn {
     deps.writers.opened.listen(() => this.settle());
   }
 
-  /** Also cancels a restart that is on its way; the reason is for the log. */
+  /** Holds back a restart that is on its way: only then does the log tell the reason. */
   pause(reason: string): GatewayPause {
     const pause: GatewayPause = {
       stopOwnedGatewayAndWait: () => {

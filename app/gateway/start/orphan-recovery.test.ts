@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -138,7 +138,15 @@ it("ends one that hangs for a user who wants a new gateway, and only if an earli
   await recovery.endOverdueOrphan();
   expect([isProcessAlive(pid), events]).toEqual([true, ["gateway_ownership_not_verified deadline"]]);
 
+  // Another program has got its process id.
   launchFiles().keep({ nonce: profile.nonce, ownershipDir: profile.ownership });
+  const record = readFileSync(profile.record, "utf8");
+  const { start_identity: identity } = JSON.parse(record);
+  writeFileSync(profile.record, record.replace(identity, `${identity}0`));
+  await recovery.endOverdueOrphan();
+  expect([isProcessAlive(pid), events.length]).toEqual([true, 1]);
+
+  writeFileSync(profile.record, record);
   await recovery.endOverdueOrphan();
   await end;
   expect(events.slice(1)).toEqual(["gateway_orphan_signalled", "gateway_orphan_signalled"]);
