@@ -1,8 +1,36 @@
+import { spawn } from "node:child_process";
+import { EventEmitter } from "node:events";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { Browser } from "./browser.ts";
+
+vi.mock("node:child_process", async (load) => {
+  const actual = await load<typeof import("node:child_process")>();
+  return { ...actual, spawn: vi.fn(actual.spawn) };
+});
+
+it("says that it can't be started where the system has no more room for a program", async () => {
+  const profileDir = await mkdtemp(join(tmpdir(), "pellowmarsh-browser-"));
+  // So the system answers without a handle left: there is neither a process nor a pipe.
+  const child = new EventEmitter();
+  vi.mocked(spawn).mockImplementationOnce(() => {
+    process.nextTick(() => child.emit("error", new Error("spawn EMFILE")));
+    return child as ReturnType<typeof spawn>;
+  });
+  const ended = await new Promise<Error>((resolve) => {
+    new Browser({
+      profileDir,
+      flags: async () => [],
+      log: () => {},
+      ended: resolve,
+      prepare: async () => {},
+    }).connection.catch(() => {});
+  });
+  expect(ended.message).toBe("spawn EMFILE");
+  await rm(profileDir, { recursive: true, force: true });
+});
 
 it("hands over a page that has gone before anybody took it, as one that has ended", async () => {
   const profileDir = await mkdtemp(join(tmpdir(), "pellowmarsh-browser-"));

@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
@@ -96,6 +97,8 @@ export class Browser {
   readonly downloadsDir: string;
   /** The views that need their window just now, and its id. */
   readonly windowsUp = new Map<ViewWindow, number>();
+  /** The last text that was in the clipboard of this browser and in the system's. */
+  sharedText = "";
   readonly #options: BrowserOptions;
   readonly #arrived = new Map<string, Target>();
   readonly #awaited = new Map<string, (target: Target) => void>();
@@ -228,7 +231,9 @@ export class Browser {
       },
     );
     this.#process = child;
-    if (child.pid) noteHolder(profileDir, child.pid);
+    // It could not be started. Where nobody listens, that would end the application.
+    if (!child.pid) throw (await once(child, "error"))[0];
+    noteHolder(profileDir, child.pid);
     let complaints: readonly string[] = [];
     createInterface(child.stderr ?? Readable.from([])).on("line", (line) => {
       // Browsers always miss something of a desktop; that is never why they end.

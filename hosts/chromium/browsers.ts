@@ -96,8 +96,9 @@ export class Browsers {
         "--no-startup-window",
         // It has no display, and its pictures would be blurred on a denser one.
         `--force-device-scale-factor=${this.#options.density()}`,
-        // Sites treat a browser that says it is automated as a robot.
-        "--disable-blink-features=AutomationControlled",
+        // Sites treat a browser that says it is automated as a robot. And this browser can't ask for a file's place: without
+        // the call for it, pages download instead.
+        "--disable-blink-features=AutomationControlled,FileSystemAccessLocal",
         // A mouse that can hover: without a screen the browser would tell of none, and sites lay themselves out for touch.
         "--blink-settings=primaryPointerType=4,availablePointerTypes=4,primaryHoverType=2,availableHoverTypes=2",
         // Else a page would learn the addresses of this computer, and speak past the proxy.

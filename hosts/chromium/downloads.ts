@@ -45,7 +45,7 @@ export class Downloads {
     const { frameId, guid, url, suggestedFilename } = begun;
     const { frames, storages, log, chooseSavePath } = this.#deps;
     const frame = frames.find(frameId);
-    const browserContextId = this.#browser.contextOf(frameId);
+    const browserContextId = this.#browser.contextOf(frame?.top.id ?? frameId);
     const storage = frame?.page.storage ?? storages.ofContext(browserContextId) ?? storages.mainStorage;
     const { rules } = storage.requests;
     const document = storage.requests.documentAt(url);

@@ -61,16 +61,21 @@ export class HeldRequests {
       return "Failed" as const;
     });
     if (errorReason) await session.send("Fetch.failRequest", { requestId, errorReason });
-    else await session.send("Fetch.continueRequest", { requestId, ...form });
+    else {
+      // Told its own address once more, the browser names the page's origin, without which the other server refuses.
+      const url = this.#storageOf(frameId)?.requests.leavesOrigin(requestId) ? request.url : undefined;
+      await session.send("Fetch.continueRequest", { requestId, url, ...form });
+    }
   }
 
   async #refusal(shown: Protocol.Fetch.RequestPausedEvent): Promise<Protocol.Network.ErrorReason | null> {
-    const { frameId, request, resourceType, redirectedRequestId } = shown;
+    const { frameId, networkId, request, resourceType, redirectedRequestId } = shown;
     if (this.#browser.hasRefused(frameId)) return "Aborted";
     // The browser wants a picture for its tab strip. No page has asked for it, and the released host never does.
     if (resourceType === "Other" && /^image\//.test(request.headers.Accept ?? "")) return "Aborted";
     const frame = this.#frames.find(frameId);
-    if (frame && resourceType === "Document") {
+    // Without the second, it is a download.
+    if (frame && resourceType === "Document" && networkId !== undefined) {
       if (!frame.page.guard.mayLoad(frame, request.url, redirectedRequestId !== undefined)) return "Aborted";
       if (!frame.parent) await frame.page.storage.permissions.expect(request.url);
     }

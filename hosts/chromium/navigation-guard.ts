@@ -26,6 +26,8 @@ export class NavigationGuard {
   /** Whether the page may leave for the navigation that has just begun; null when none has. */
   #mayLeave: boolean | null = null;
   #isRequested = false;
+  /** Whether the page goes on by itself, without the user or the application. */
+  isByItself = false;
   #next: { readonly frame: ChromiumFrame; readonly url: string } | null = null;
   #initiator: ChromiumFrame | null = null;
   /** The frames of other sites, by the session in which the browser speaks of what they do. */
@@ -102,6 +104,7 @@ export class NavigationGuard {
   started(frame: ChromiumFrame): void {
     if (frame.parent) return;
     if (!this.#isRequested) this.#mayLeave = true;
+    this.isByItself = this.#isRequested && !frame.hasUserGesture;
     this.#isRequested = false;
   }
 

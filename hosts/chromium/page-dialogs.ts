@@ -16,6 +16,7 @@ export class PageDialogs {
   /** The user has blocked the others of this document. */
   #hasEnough = false;
   #hasTold = false;
+  #isContinued = false;
 
   constructor(page: ChromiumPage) {
     this.#page = page;
@@ -66,8 +67,19 @@ export class PageDialogs {
     this.#open = new AbortController();
   }
 
-  /** The page has another document. */
-  beginAgain(): void {
+  /** The page has another document. With one that it loads by itself it would get around what the user has blocked. */
+  hasDocument(isByItself: boolean): void {
+    this.#isContinued = isByItself;
+    if (!isByItself) this.#beginAgain();
+  }
+
+  /** The user has done something in the document, and so taken it as a new one. */
+  pressed(): void {
+    if (this.#isContinued) this.#beginAgain();
+  }
+
+  #beginAgain(): void {
+    this.#isContinued = false;
     this.#count = 0;
     this.#hasEnough = this.#hasTold = false;
   }

@@ -198,6 +198,7 @@ export function receiveFromPage(
     page.described(message);
   } else if (message.kind === "press") {
     if (frame) services.frames.pressed(frame);
+    page.dialogs.pressed();
     page.pressed.raise();
   } else if (message.kind === "openList") {
     void page.lists.opened(context, message);

@@ -403,7 +403,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   }
 
   #committed(): void {
-    this.dialogs.beginAgain();
+    this.dialogs.hasDocument(this.guard.isByItself);
     this.processId = 0;
     this.#tab.keepZoom();
   }

@@ -84,6 +84,14 @@ export class RequestRules {
     return isAllowed;
   }
 
+  /** Whether a server of the page's own origin has sent this request on to another one. */
+  leavesOrigin(requestId: string): boolean {
+    const { chain = [], request } = this.#followed.get(requestId) ?? {};
+    const [from, to] = chain.slice(-2).map(originOf);
+    if (!request?.frame || /Frame$/.test(request.kind) || to === undefined) return false;
+    return from === originOf(request.frame.url) && from !== to;
+  }
+
   /** The browser holds an answer, and takes these headers in place of its own. */
   answered(shown: Shown): Headers | undefined {
     const { requestId, responseErrorReason, responseStatusCode: status, responseHeaders } = shown;
@@ -196,6 +204,10 @@ export class RequestRules {
       return undefined;
     }
   }
+}
+
+function originOf(url: string): string {
+  return URL.canParse(url) ? new URL(url).origin : "";
 }
 
 function keyOf(method: string, { origin, pathname, search }: URL): string {

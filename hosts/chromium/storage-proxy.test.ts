@@ -80,6 +80,24 @@ it("outlives a visitor that is refused and breaks off", async () => {
   proxy.close();
 });
 
+it("leaves it to the browser which of two types it believes", async () => {
+  const answer =
+    "HTTP/1.1 200 OK\r\ncontent-type: text/plain\r\ncontent-type: text/html\r\ncontent-length: 0\r\n\r\n";
+  const server = createServer((visitor) => visitor.once("data", () => visitor.end(answer))).listen(
+    0,
+    "127.0.0.1",
+  );
+  await once(server, "listening");
+  const proxy = makeProxy();
+  const path = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const headers = { "proxy-authorization": `Basic ${PASSWORD}` };
+  const [passed] = await once(get({ host: "127.0.0.1", port: await proxy.port, path, headers }), "response");
+  expect(passed.headersDistinct["content-type"]).toEqual(["text/plain", "text/html"]);
+  passed.resume();
+  proxy.close();
+  server.close();
+});
+
 it.each([
   ["a trailer that it does not send", "HTTP/1.1 200 OK\r\ntrailer: x\r\ncontent-length: 2\r\n\r\nok", 200],
   ["a status that does not exist", "HTTP/1.1 99 Odd\r\ncontent-length: 2\r\n\r\nok", null],

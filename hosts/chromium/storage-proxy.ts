@@ -199,8 +199,15 @@ export class StorageProxy {
     try {
       const answer = await answerTo(remote);
       const headers = translate(answer.headers, RESPONSE_ADDRESSES, toBrowserForm);
+      // Where a server names several, the browser decides which one it believes.
+      const types = answer.headersDistinct["content-type"];
       // Some servers say what cannot be passed on, and then this throws.
-      response.writeHead(answer.statusCode ?? 502, answer.statusMessage, headers).flushHeaders();
+      response
+        .writeHead(answer.statusCode ?? 502, answer.statusMessage, {
+          ...headers,
+          ...(types && { "content-type": types }),
+        })
+        .flushHeaders();
       this.#failures.delete(placeOf(url));
       // A broken answer must not look like a complete one.
       pipeline(answer, response).catch(() => response.destroy());
@@ -232,7 +239,10 @@ export class StorageProxy {
     this.requests.raise({ url, method: request.method });
     const gaveUp = new AbortController();
     response.once("close", () => gaveUp.abort());
-    const answer = await handler(makeRequest(url, request, gaveUp.signal));
+    const asked = makeRequest(url, request, gaveUp.signal);
+    const answer = await handler(asked);
+    // What the handler didn't want has to go somewhere, or the page never comes to the answer.
+    asked.body?.pipeTo(new WritableStream()).catch(() => {});
     if (gaveUp.signal.aborted) {
       await answer.body?.cancel();
       return;

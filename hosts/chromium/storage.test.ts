@@ -95,6 +95,24 @@ test("the application's own requests meet the rules at every redirect, and keep 
   await expect(post(307, "/refused")).rejects.toThrow("ERR_BLOCKED_BY_CLIENT");
 });
 
+test("a request that its own server sends on to another one says where it comes from", async () => {
+  const other = await serve(({ headers }, response) => {
+    const { origin = "" } = headers;
+    response.writeHead(200, { "access-control-allow-origin": origin }).end(origin);
+  });
+  const own = await serve(({ url }, response) => {
+    if (url === "/") return response.writeHead(200, { "content-type": "text/html" }).end("<body>");
+    response.writeHead(302, { location: `http://127.0.0.1:${other}/` }).end();
+  });
+  const { page, storage } = openView("sent-on");
+  storage.setRules({ request: () => "allow" });
+  await page.load(`http://127.0.0.1:${own}/`);
+  expect(await page.runScript(`fetch("/on").then((answer) => answer.text())`)).toBe(
+    `http://127.0.0.1:${own}`,
+  );
+  page.close({ askPage: false });
+});
+
 test("the user is asked where a download goes that the rule leaves open, and may think better of it", async () => {
   const port = await serve((_request, response) =>
     response.writeHead(200, { "content-type": "text/html" }).end("<body>"),

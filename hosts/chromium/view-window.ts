@@ -84,7 +84,9 @@ export class ViewWindow {
   #arrange(): void {
     this.#arranged = this.#target.inWindow(async (browser, windowId) => {
       const { windowsUp } = this.#browser;
-      const isUp = this.#isShown || this.#staysAwake || this.#pictures > 0;
+      // While it has the focus a page counts as visible, and waits for frames that only a window that is up gets.
+      const hasFocus = this.#hasKeyboard || this.#staysAwake || this.#focusTimer !== null;
+      const isUp = this.#isShown || hasFocus || this.#pictures > 0;
       const wasUp = this.#isUp;
       this.#isUp = isUp;
       windowsUp.delete(this);
@@ -92,8 +94,7 @@ export class ViewWindow {
       if (isUp) windowsUp.set(this, windowId);
       this.#isBehind = other !== undefined;
       // Behind another tab, only a page that believes it has the focus is painted.
-      const isInUse = this.#hasKeyboard || this.#staysAwake || this.#focusTimer !== null;
-      this.#activate(isInUse || (this.#pictures > 0 && other !== undefined));
+      this.#activate(hasFocus || (this.#pictures > 0 && other !== undefined));
       if (isUp && !wasUp && !other) this.#target.command("Page.bringToFront");
       const windowState = isUp ? "normal" : "minimized";
       const { width, height } = isUp || !other ? this.#size : other.#size;

@@ -1,9 +1,12 @@
 import type { Bounds } from "../../app/platform/events.ts";
 import type { View } from "../../app/platform/views.ts";
 import { refused } from "../common/asking.ts";
+import type { Browser } from "./browser.ts";
 import { copyText } from "./copy-text.ts";
 import { sendKey } from "./input.ts";
 import { ChromiumPage, type PageParts, type PagePlace } from "./page.ts";
+import type { HostContext } from "./page-target.ts";
+import { ViewPointer } from "./view-pointer.ts";
 import { ViewWindow } from "./view-window.ts";
 import type { ChromiumWindow } from "./window.ts";
 import type { FromPage } from "./wire.ts";
@@ -23,7 +26,9 @@ export class ChromiumView implements View, PagePlace {
   readonly background = null;
   readonly id: number;
   readonly page: ChromiumPage;
+  readonly #browser: Browser;
   readonly #behind: ViewWindow;
+  readonly #pointer: ViewPointer;
   #window: ChromiumWindow | null = null;
   #bounds: Bounds = { x: 0, y: 0, width: 0, height: 0 };
   #isVisible = false;
@@ -36,7 +41,9 @@ export class ChromiumView implements View, PagePlace {
   constructor(parts: Omit<PageParts, "place">) {
     this.id = parts.services.nextId();
     this.page = new ChromiumPage({ ...parts, place: this });
+    this.#browser = parts.browser;
     this.#behind = new ViewWindow(this.page.target, parts.browser);
+    this.#pointer = new ViewPointer(this.page);
     this.page.target.ready
       .then(({ session }) =>
         session.on("Page.screencastFrame", ({ data, sessionId }) => {
@@ -179,7 +186,7 @@ export class ChromiumView implements View, PagePlace {
       const factor = (this.#window?.page.zoom ?? 1) / this.page.zoom;
       const { x, y, type } = message.pointer;
       if (type === "mousePressed") this.page.lists.isUsersPress = true;
-      this.page.command("Input.dispatchMouseEvent", { ...message.pointer, x: x * factor, y: y * factor });
+      this.#pointer.pass({ ...message.pointer, x: x * factor, y: y * factor });
     } else if (message.kind === "viewKey") {
       const { type, press } = message;
       this.page.lists.isUsersPress = true;
@@ -188,7 +195,7 @@ export class ChromiumView implements View, PagePlace {
       if (this.#fillsScreen && press.key === "Escape") return this.#leaveFullScreen();
       this.page.keys.add(this.page.target.ready.then(({ session }) => sendKey(session, type, press, false)));
     } else if (message.kind === "copied") {
-      void copyText(this.#window?.page.topContext, message.text);
+      void this.#share(this.#window?.page.topContext, message.text);
     } else if (message.kind === "viewPaste") {
       this.#paste(message);
     } else if (message.kind === "viewText") {
@@ -202,12 +209,20 @@ export class ChromiumView implements View, PagePlace {
     }
   }
 
-  /** The page takes it from its own browser's clipboard, as after any other copy. */
+  /** Copies the text from one clipboard to the other one, which belongs to this document. */
+  async #share(context: HostContext | null | undefined, text: string): Promise<void> {
+    if (await copyText(context, text)) this.#browser.sharedText = text;
+  }
+
+  /**
+   * The page takes it from its own browser's clipboard, as after any other copy. Where that has the same text, it may know
+   * more of it: its links and tables.
+   */
   #paste({ text, press }: Extract<FromPage, { kind: "viewPaste" }>): void {
     if (press && refused(this.page.keyPressed, press)) return;
     const paste = async () => {
       const { session } = await this.page.target.ready;
-      if (text) await copyText(this.page.topContext, text);
+      if (text && text !== this.#browser.sharedText) await this.#share(this.page.topContext, text);
       if (press) return sendKey(session, "down", press, false);
       await session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: ["Paste"] });
     };

@@ -42,9 +42,15 @@ function keepFromBrowser(event: KeyboardEvent): void {
   addEventListener("keydown", (last) => last.preventDefault(), { once: true });
 }
 
+/** On a Mac, Option makes characters: "@" on a German keyboard. */
+function isOptionTyping({ altKey, ctrlKey, key, metaKey }: KeyboardEvent): boolean {
+  const makesText = [...key].length === 1 || key === "Dead";
+  return navigator.platform.startsWith("Mac") && altKey && !ctrlKey && !metaKey && makesText;
+}
+
+/** With AltGr, some systems report Control and Alt for what is plain typing. */
 export function describeKey(event: KeyboardEvent): WireKey {
-  // With AltGr, some systems report Control and Alt for what is plain typing.
-  const isTyping = event.getModifierState("AltGraph");
+  const isTyping = event.getModifierState("AltGraph") || isOptionTyping(event);
   return {
     key: event.key,
     code: event.code,

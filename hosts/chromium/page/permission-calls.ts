@@ -27,6 +27,7 @@ const detailOf = getterOf(CustomEvent.prototype, "detail");
 const canvasOf = getterOf(FocusEvent.prototype, "relatedTarget");
 const stateOf = getterOf(MediaStreamTrack.prototype, "readyState");
 const { captureStream } = HTMLCanvasElement.prototype;
+const { then } = OwnPromise.prototype;
 const { getVideoTracks } = MediaStream.prototype;
 
 const waiting: Record<number, (answer: Answer) => void> = Object.create(null);
@@ -103,8 +104,36 @@ guard("Element", FULL_SCREEN, "fullscreen");
 guard("HTMLVideoElement", ["webkitEnterFullscreen", "webkitEnterFullScreen"], "fullscreen");
 guard("Element", ["requestPointerLock"], "pointerLock");
 guard("Clipboard", ["read", "readText"], "clipboard-read");
-guard("Clipboard", ["write", "writeText"], "clipboard-sanitized-write");
 guard("Navigator", ["requestMIDIAccess"], "midi");
+
+async function textIn(copied: string | ClipboardItems): Promise<string> {
+  if (typeof copied === "string") return copied;
+  const item = copied.find(({ types }) => types.includes("text/plain"));
+  return item ? (await item.getType("text/plain")).text() : "";
+}
+
+/** The system's clipboard has to be told. By now the page may write there whatever it likes, so nothing is guarded. */
+async function tellCopied(copied: string | ClipboardItems): Promise<void> {
+  const text = await textIn(copied).catch(() => "");
+  if (text) apply(dispatchEvent, line, [new CustomEvent("copied", { detail: text })]);
+}
+
+for (const name of ["write", "writeText"]) {
+  replace(
+    "Clipboard",
+    name,
+    (native) =>
+      function (given) {
+        const copied = name === "write" ? (given as ClipboardItems) : `${given}`;
+        const call = { for: "permission", name: "clipboard-sanitized-write", mediaTypes: [] } as const;
+        return promise(call, () => {
+          const written = apply(native, this, [copied]);
+          apply(then, written, [() => void tellCopied(copied), () => {}]);
+          return written;
+        });
+      },
+  );
+}
 
 replace(
   "MediaDevices",

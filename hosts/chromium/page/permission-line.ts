@@ -20,6 +20,9 @@ function connect(host: HostLine, line: EventTarget): void {
   const answer = (id: number, isAllowed: boolean) =>
     line.dispatchEvent(new CustomEvent("answer", { detail: { id, isAllowed } }));
 
+  line.addEventListener("copied", (event) => {
+    host.tell({ kind: "copied", text: (event as CustomEvent<string>).detail });
+  });
   line.addEventListener("call", (event) => {
     const { id, call } = (event as CustomEvent<{ id: number; call: PermissionCall }>).detail;
     if (call.for === "captureEnd") captures.delete(id);

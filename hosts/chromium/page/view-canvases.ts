@@ -20,6 +20,12 @@ interface Canvas {
 }
 
 const BUTTONS = ["left", "middle", "right", "back", "forward"] as const;
+/** In the order of the bits that tell which are held. */
+const HELD = ["left", "right", "middle", "back", "forward"] as const;
+
+const pressedButton = ({ button }: MouseEvent) => BUTTONS[button] ?? "none";
+/** Without it the browser takes a drag for a mouse that only passes by. */
+const heldButton = ({ buttons }: MouseEvent) => HELD.find((_, bit) => buttons & (1 << bit)) ?? "none";
 
 /** Shows embedded views on top of the page that owns their window, and passes on what the user does to them. */
 export class ViewCanvases {
@@ -107,7 +113,7 @@ export class ViewCanvases {
           x: event.offsetX,
           y: event.offsetY,
           button:
-            type === "mousePressed" || type === "mouseReleased" ? (BUTTONS[event.button] ?? "none") : "none",
+            type === "mousePressed" || type === "mouseReleased" ? pressedButton(event) : heldButton(event),
           buttons: event.buttons,
           clickCount: type === "mousePressed" || type === "mouseReleased" ? event.detail : 0,
           modifiers: modifiersOf(event),

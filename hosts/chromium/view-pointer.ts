@@ -1,0 +1,59 @@
+import type { Protocol } from "devtools-protocol";
+import type { ChromiumPage } from "./page.ts";
+import type { Session } from "./protocol.ts";
+import type { WirePointer } from "./wire.ts";
+
+/**
+ * The user's mouse in a view. What a page lets them drag would leave with the system's own drag, which never ends where
+ * there is no display. So the browser hands it over while a button is held, and it is carried here.
+ */
+export class ViewPointer {
+  readonly #page: ChromiumPage;
+  #carried: Protocol.Input.DragData | null = null;
+  #hasEntered = false;
+  #isHeld = false;
+
+  constructor(page: ChromiumPage) {
+    this.#page = page;
+    page.target.ready
+      .then(({ session }) => session.on("Input.dragIntercepted", ({ data }) => this.#take(session, data)))
+      .catch(() => {});
+  }
+
+  pass(pointer: WirePointer): void {
+    const { type } = pointer;
+    if (type === "mousePressed") {
+      this.#isHeld = true;
+      this.#page.command("Input.setInterceptDrags", { enabled: true });
+    }
+    if (this.#carried) this.#carry(this.#carried, pointer);
+    else this.#page.command("Input.dispatchMouseEvent", pointer);
+    if (type === "mouseReleased") void this.#release();
+  }
+
+  #take(session: Session, data: Protocol.Input.DragData): void {
+    if (this.#isHeld) this.#carried = data;
+    // The user was quicker: nothing has moved.
+    else session.command("Input.dispatchDragEvent", { type: "dragCancel", x: 0, y: 0, data });
+  }
+
+  #carry(data: Protocol.Input.DragData, { type, x, y, modifiers }: WirePointer): void {
+    const place = { x, y, modifiers, data };
+    if (!this.#hasEntered) this.#page.command("Input.dispatchDragEvent", { type: "dragEnter", ...place });
+    this.#hasEntered = true;
+    this.#page.command("Input.dispatchDragEvent", { type: "dragOver", ...place });
+    if (type !== "mouseReleased") return;
+    this.#page.command("Input.dispatchDragEvent", { type: "drop", ...place });
+    this.#carried = null;
+    this.#hasEntered = false;
+  }
+
+  /** The agent carries what it drags by itself. */
+  async #release(): Promise<void> {
+    this.#isHeld = false;
+    const { session } = await this.#page.target.ready;
+    // Its answer comes once the page has begun whatever the last movement began.
+    await session.send("Runtime.evaluate", { expression: "0" });
+    if (!this.#isHeld) session.command("Input.setInterceptDrags", { enabled: false });
+  }
+}
