@@ -21,7 +21,9 @@ export interface WindowOptions {
   readonly page: PageOptions;
 }
 
-export type WindowChange = "shown" | "hidden" | "focused" | "blurred" | "minimized" | "restored" | "resized";
+/** A window may leave the full screen by the system's own button too. */
+export type WindowChange =
+  "shown" | "hidden" | "focused" | "blurred" | "minimized" | "restored" | "resized" | "left-full-screen";
 
 export interface Windows {
   /** The window starts hidden. Nothing is loaded yet, but its page exists. May throw. */

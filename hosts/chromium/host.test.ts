@@ -9,6 +9,7 @@ import type { Page } from "../../app/platform/pages.ts";
 import type { View } from "../../app/platform/views.ts";
 import { bundlePageScripts } from "./bundle-page-scripts.ts";
 import { type ChromiumHost, createChromiumPlatform } from "./host.ts";
+import type { ChromiumWindow } from "./window.ts";
 
 /** What the contract of all hosts cannot see: how this one streams, draws its views and stands in for the desktop. */
 
@@ -161,6 +162,20 @@ test("a page gets its answer also when nobody wants its upload, and saves a file
   page.window?.destroy();
 });
 
+test("a window tells when the user takes it out of the full screen", async () => {
+  await host.platform.storages.mainStorage.serve("pellowmarsh-app", async () => html(""));
+  const window = (await openWindow()) as ChromiumWindow;
+  const changes: string[] = [];
+  window.changed.listen((change) => changes.push(change));
+  window.setFullScreen(true);
+  await until(() => changes.includes("resized"));
+  expect([window.isFullScreen, changes]).toEqual([true, expect.not.arrayContaining(["left-full-screen"])]);
+  window.page.target.move({ windowState: "normal" });
+  await until(() => changes.includes("left-full-screen"));
+  expect(window.isFullScreen).toBe(false);
+  window.destroy();
+});
+
 test("a WebSocket and a request to another server name the page's own origin", async () => {
   const origins: (string | undefined)[] = [];
   const observed: string[] = [];
@@ -238,6 +253,17 @@ test("an embedded view is drawn into its window, and takes clicks, keys and anot
   await type("a");
   await until(async () => (await written()) === "a");
   expect(window.page.isFocused).toBe(false);
+
+  // The application hides what is in a window that is away.
+  window.hide();
+  view.isVisible = false;
+  await until(() => !view.page.isFocused);
+  window.show();
+  view.isVisible = true;
+  await until(() => view.page.isFocused);
+  await type("a");
+  await until(async () => (await written()) === "aa");
+  await view.page.runScript("field.value = 'a'");
 
   // The owner's zoom leaves the view where it is; the view's own zoom moves what is in it.
   window.page.zoom = 1.25;

@@ -248,7 +248,8 @@ export class ChromiumView implements View, PagePlace {
     if (!this.#isDrawn) return;
     this.#isDrawn = false;
     this.page.command("Page.stopScreencast");
-    this.#tellOwner({ kind: "dropView", view: this.id });
+    const isAway = this.#window?.isVisible !== true || this.#window.isMinimized;
+    this.#tellOwner({ kind: "dropView", view: this.id, isAway });
     // What has gone from the owner's page does not say that it has lost the keyboard.
     this.#focusChanged(false);
   }

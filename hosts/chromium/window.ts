@@ -172,8 +172,9 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
 
   setFullScreen(on: boolean): void {
     if (this.isDestroyed) return;
-    this.#isFullScreen = on;
     this.#move({ windowState: on ? "fullscreen" : "normal" });
+    if (on) this.#isFullScreen = true;
+    else this.#leftFullScreen();
   }
 
   close(): void {
@@ -274,9 +275,17 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
     const { bounds } = this;
     const hasNewSize = size.width !== bounds.width || size.height !== bounds.height;
     this.#bounds = this.#isVisible ? { x, y, ...size } : { ...bounds, ...size };
+    // The browser doesn't tell when the user takes the window out of it.
+    if (size.height < bounds.height) this.#leftFullScreen();
     if (hasNewSize) this.changed.raise("resized");
     // A new zoom looks like a new size to the page, and its views must stay where they are.
     this.placeViews();
+  }
+
+  #leftFullScreen(): void {
+    if (!this.#isFullScreen) return;
+    this.#isFullScreen = false;
+    this.changed.raise("left-full-screen");
   }
 
   /** The browser tells that a page went out of sight, but not why. */
@@ -285,7 +294,8 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
     const state = await this.page.target.windowState().catch(() => null);
     if (state === null) return;
     const isMinimized = state === "minimized";
-    this.#isFullScreen = state === "fullscreen";
+    if (state === "fullscreen") this.#isFullScreen = true;
+    else if (!isMinimized) this.#leftFullScreen();
     if (!this.isVisible || isMinimized === this.#isMinimized) return;
     this.#isMinimized = isMinimized;
     this.changed.raise(isMinimized ? "minimized" : "restored");

@@ -184,7 +184,8 @@ export type ToPage =
   | { readonly kind: "port"; readonly port: number; readonly channel: string; readonly data: unknown }
   | { readonly kind: "portMessage"; readonly port: number; readonly data: unknown }
   | { readonly kind: "placeView"; readonly place: WirePlace }
-  | { readonly kind: "dropView"; readonly view: number }
+  /** While the window is away, its views go with it. The one that has the keyboard gets it back. */
+  | { readonly kind: "dropView"; readonly view: number; readonly isAway: boolean }
   | { readonly kind: "focusView"; readonly view: number | null }
   | { readonly kind: "viewCursor"; readonly view: number; readonly cursor: string }
   | { readonly kind: "drawView"; readonly view: number; readonly frame: number; readonly jpeg: string }

@@ -37,7 +37,9 @@ export class ElectronView implements View {
   }
 
   set isVisible(isVisible: boolean) {
-    if (!this.isDestroyed) this.native.setVisible(isVisible);
+    if (this.isDestroyed) return;
+    this.native.setVisible(isVisible);
+    if (isVisible) this.page.owner?.viewShown(this);
   }
 
   setCornerRadius(radius: number): void {

@@ -49,17 +49,19 @@ test.each([
   expect(asked).toEqual(expected);
 });
 
-test("a view that had the keyboard gets it back when the user returns from another program", () => {
+test("a view that had the keyboard gets it back when the user returns, and not before it can be seen", () => {
   vi.stubGlobal("process", Object.create(process, { platform: { value: "linux" } }));
   const native = Object.assign(new EventEmitter(), {
     isDestroyed: () => false,
+    isFocused: () => true,
     contentView: { addChildView: () => {} },
   });
   const own = {} as ElectronPage;
   const window = new ElectronWindow(native as unknown as BrowserWindow, own);
   const focus = vi.fn();
   const page = { focus, owner: null } as unknown as ElectronPage;
-  window.addView({ page, isDestroyed: false, isVisible: true } as ElectronView);
+  const view = { page, isDestroyed: false, isVisible: true };
+  window.addView(view as ElectronView);
   const leaveAndReturn = () => {
     native.emit("blur");
     // This is what the engine does by itself.
@@ -71,6 +73,15 @@ test("a view that had the keyboard gets it back when the user returns from anoth
   expect(focus).toHaveBeenCalledTimes(1);
   leaveAndReturn();
   expect(focus).toHaveBeenCalledTimes(1);
+
+  window.tookKeyboard(page);
+  native.emit("minimize");
+  view.isVisible = false;
+  leaveAndReturn();
+  expect(focus).toHaveBeenCalledTimes(1);
+  view.isVisible = true;
+  window.viewShown(view as ElectronView);
+  expect(focus).toHaveBeenCalledTimes(2);
 });
 
 test("a window opens whole on its parent's display, and never wants more room than there is", () => {

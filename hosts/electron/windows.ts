@@ -21,6 +21,8 @@ export class ElectronWindow extends WindowSignals implements AppWindow {
   /** Whoever in this window had the keyboard last, and when the user turned to another program. */
   #keyboard: ElectronPage | null = null;
   #keyboardBefore: ElectronPage | null = null;
+  /** It was hidden or minimised, and its views with it. Its focus may come back before they do. */
+  #wasAway = false;
 
   constructor(native: BrowserWindow, page: ElectronPage) {
     super();
@@ -37,7 +39,7 @@ export class ElectronWindow extends WindowSignals implements AppWindow {
       this.closed.raise();
     });
     native.on("show", () => this.changed.raise("shown"));
-    native.on("hide", () => this.changed.raise("hidden"));
+    native.on("hide", () => this.#wentAway("hidden"));
     native.on("focus", () => {
       this.#returnKeyboard();
       this.changed.raise("focused");
@@ -46,10 +48,11 @@ export class ElectronWindow extends WindowSignals implements AppWindow {
       this.#keyboardBefore = this.#keyboard;
       this.changed.raise("blurred");
     });
-    native.on("minimize", () => this.changed.raise("minimized"));
+    native.on("minimize", () => this.#wentAway("minimized"));
     native.on("restore", () => this.changed.raise("restored"));
     native.on("resize", () => this.changed.raise("resized"));
     native.on("leave-full-screen", () => {
+      this.changed.raise("left-full-screen");
       if (this.#isLeavingToHide) native.hide();
       this.#isLeavingToHide = false;
     });
@@ -163,6 +166,11 @@ export class ElectronWindow extends WindowSignals implements AppWindow {
     this.#keyboard = page;
   }
 
+  /** The view can be seen again. */
+  viewShown(view: ElectronView): void {
+    if (this.isFocused && view.page === this.#keyboardBefore) this.#returnKeyboard();
+  }
+
   /** The view is in this window no longer. */
   forget(view: ElectronView): void {
     const index = this.#views.indexOf(view);
@@ -174,12 +182,23 @@ export class ElectronWindow extends WindowSignals implements AppWindow {
     return this.native.isDestroyed() ? null : this.native;
   }
 
-  /** When the user comes back, Windows and Linux give it to the window's own page, whoever had it. */
+  #wentAway(change: "hidden" | "minimized"): void {
+    this.#wasAway = true;
+    this.changed.raise(change);
+  }
+
+  /**
+   * When the user comes back, Windows and Linux give it to the window's own page, whoever had it. So does macOS when that one was
+   * hidden meanwhile.
+   */
   #returnKeyboard(): void {
     const page = this.#keyboardBefore;
+    const view = this.#views.find((one) => one.page === page);
+    if (view?.isVisible === false && this.#wasAway) return;
+    const isKept = process.platform === "darwin" && !this.#wasAway;
     this.#keyboardBefore = null;
-    if (process.platform === "darwin" || !page || page === this.page) return;
-    if (this.#views.some((view) => view.page === page && view.isVisible)) page.focus();
+    this.#wasAway = false;
+    if (!isKept && view?.isVisible) view.page.focus();
   }
 }
 

@@ -154,7 +154,9 @@ export class MemoryWindow extends WindowSignals implements AppWindow {
 
   setFullScreen(on: boolean): void {
     if (!this.#note("window.setFullScreen", { on })) return;
+    const hasLeft = this.#isFullScreen && !on;
     this.#isFullScreen = on;
+    if (hasLeft) this.changed.raise("left-full-screen");
   }
 
   get views(): readonly MemoryView[] {

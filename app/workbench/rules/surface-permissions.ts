@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { endBrowserFullscreen } from "../surface/surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 
 /** A page's question that waits for the user. */
@@ -44,6 +45,8 @@ export class SurfacePermissions {
     const { clock, permissionTimeoutMs = NATIVE_WORKBENCH_PERMISSION_TIMEOUT_MS } = manager.options;
     const isGranted = (granted: string) => this.holds(origin, granted);
     if (grantPermissions.length > 0 && grantPermissions.every(isGranted)) return Promise.resolve(true);
+    // Nobody would see the question behind it.
+    endBrowserFullscreen(manager, this.#record);
     const requestId = randomUUID();
     return new Promise((resolve) => {
       const answer = (allowed: boolean) => {

@@ -61,13 +61,27 @@ it("is hidden with its window, and comes back with it", async () => {
   expect([shown(), bench.view("second").bounds.width]).toEqual([["second"], 190]);
 });
 
-it("gives a tab's page the whole screen, and takes it back when the tab is hidden", async () => {
+it.each<[string, () => unknown]>([
+  ["the tab is hidden", () => bench.place("tab", false)],
+  ["the window has left it", () => bench.window.setFullScreen(false)],
+  [
+    "the page asks the user something",
+    () => {
+      const question = { permission: "geolocation", origin: SITE, grantPermissions: ["geolocation"] };
+      bench.onEvent = ({ type }) => {
+        if (type === "permission-request") expect(bench.manager.htmlFullscreen).toBe(null);
+      };
+      bench.record("tab").permissions.request(question);
+    },
+  ],
+])("gives a tab's page the whole screen, and takes it back when %s", async (_, happens) => {
   await bench.openTab("tab");
   bench.page("tab").fullScreenChanged.raise({ entered: true });
   const content = { x: 0, y: 0, width: 1000, height: 800 };
   expect([bench.window.isFullScreen, bench.view("tab").bounds]).toEqual([true, content]);
-  bench.place("tab", false);
+  happens();
   expect([bench.window.isFullScreen, bench.manager.htmlFullscreen]).toEqual([false, null]);
+  expect(bench.host.asked("page.runScript")).toMatchObject([{ code: "document.exitFullscreen()" }]);
   bench.window.setFullScreen(true);
   bench.place("tab");
   bench.page("tab").fullScreenChanged.raise({ entered: true });

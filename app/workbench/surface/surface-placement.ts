@@ -63,10 +63,7 @@ function activateRecord(manager: NativeWorkbenchSurfaceManager, record: NativeWo
 }
 
 function hideRecord(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
-  if (manager.htmlFullscreen?.record === record) {
-    record.contents.runScript("document.exitFullscreen()").catch(() => {});
-    leaveBrowserFullscreen(manager, record);
-  }
+  endBrowserFullscreen(manager, record);
   const isAnnotated = record.annotation.isUnderway;
   // The Control UI still saves what was being written about this document.
   if (isAnnotated) record.workingPreview.noteWork();
@@ -126,6 +123,16 @@ export function hideOwnedViews(manager: NativeWorkbenchSurfaceManager, owner: Ap
   for (const record of manager.surfaces.values()) {
     if (record.owner === owner) setPhysicalVisibility(manager, record, false);
   }
+}
+
+/** The page has to leave the whole screen, if it has it: the user needs the Control UI. */
+export function endBrowserFullscreen(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): void {
+  if (manager.htmlFullscreen?.record !== record) return;
+  record.contents.runScript("document.exitFullscreen()").catch(() => {});
+  leaveBrowserFullscreen(manager, record);
 }
 
 /** Gives the window back to the Control UI, as it was before a tab's page took the whole screen. */

@@ -1,6 +1,6 @@
 import type { AppWindow } from "../../platform/windows.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
-import { hideOwnedViews, reapplyActiveBounds } from "../surface/surface-placement.ts";
+import { endBrowserFullscreen, hideOwnedViews, reapplyActiveBounds } from "../surface/surface-placement.ts";
 import { destroyAll, failRecord } from "./surface-teardown.ts";
 
 /** Keeps the surfaces of a window in step with it, from before its first surface until it is gone. */
@@ -15,6 +15,8 @@ export function observeWindow(manager: NativeWorkbenchSurfaceManager, owner: App
     if (change === "resized" || change === "shown" || change === "restored")
       reapplyActiveBounds(manager, owner);
     if (change === "hidden" || change === "minimized") hideOwnedViews(manager, owner);
+    const { record } = manager.htmlFullscreen ?? {};
+    if (change === "left-full-screen" && record?.owner === owner) endBrowserFullscreen(manager, record);
   });
   owner.closed.listen(() => {
     ownerHtmlFullscreenWindows.delete(owner);

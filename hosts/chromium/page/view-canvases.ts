@@ -34,6 +34,8 @@ export class ViewCanvases {
   readonly #root = this.#place.attachShadow({ mode: "closed" });
   readonly #canvases = new Map<number, Canvas>();
   readonly #pastes: PasteCatcher;
+  /** The view that had the keyboard when the window went away. */
+  #keyboardBefore: number | null = null;
 
   constructor(line: HostLine) {
     this.#line = line;
@@ -45,7 +47,7 @@ export class ViewCanvases {
     });
     line.listen((message) => {
       if (message.kind === "placeView") this.#put(message.place);
-      else if (message.kind === "dropView") this.#drop(message.view);
+      else if (message.kind === "dropView") this.#drop(message.view, message.isAway);
       else if (message.kind === "focusView") this.#focus(message.view);
       else if (message.kind === "drawView") void this.#draw(message.view, message.frame, message.jpeg);
       else if (message.kind === "viewCursor") {
@@ -66,6 +68,9 @@ export class ViewCanvases {
     element.style.cssText = `position:fixed;outline:none;left:${place.x}px;top:${place.y}px;
       width:${place.width}px;height:${place.height}px;z-index:${2_000_000_000 + place.order};
       border-radius:${place.radius}px;cursor:${element.style.cursor}`;
+    if (this.#keyboardBefore !== place.view) return;
+    this.#keyboardBefore = null;
+    element.focus({ preventScroll: true });
   }
 
   #make(view: number): Canvas {
@@ -79,8 +84,10 @@ export class ViewCanvases {
     return canvas;
   }
 
-  #drop(view: number): void {
-    this.#canvases.get(view)?.element.remove();
+  #drop(view: number, isAway: boolean): void {
+    const element = this.#canvases.get(view)?.element;
+    if (isAway && element && this.#root.activeElement === element) this.#keyboardBefore = view;
+    element?.remove();
     this.#canvases.delete(view);
   }
 
