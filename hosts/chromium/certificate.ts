@@ -34,16 +34,20 @@ export function makeCertificate(): Certificate {
   };
 }
 
-/** Which further certificates Node.js was told to trust; the browser then has to trust them too. */
+/**
+ * Which certificates of this computer's own servers Node.js was told to trust: the browser then has to trust them too. It
+ * takes them at any site, so a company's authority, which sites on the net send along, is none of them.
+ */
 export function trustedFingerprints(file = process.env.NODE_EXTRA_CA_CERTS): string[] {
   // Node.js goes on without a file that is missing, and says so itself.
   if (!file || !existsSync(file)) return [];
   const certificates = readFileSync(file, "utf8").match(
     /-----BEGIN CERTIFICATE-----[^-]+-----END CERTIFICATE-----/g,
   );
-  return (certificates ?? []).map((text) =>
-    fingerprintOf(new X509Certificate(text).publicKey.export({ type: "spki", format: "der" })),
-  );
+  return (certificates ?? [])
+    .map((text) => new X509Certificate(text))
+    .filter(({ subjectAltName }) => subjectAltName?.split(", ").includes("DNS:localhost"))
+    .map(({ publicKey }) => fingerprintOf(publicKey.export({ type: "spki", format: "der" })));
 }
 
 function fingerprintOf(publicKey: Buffer): string {

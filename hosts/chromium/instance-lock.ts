@@ -1,4 +1,5 @@
 import {
+  existsSync,
   type FSWatcher,
   linkSync,
   mkdirSync,
@@ -111,7 +112,18 @@ function takeLock(folder: string): boolean {
       continue;
     }
     for (const older of locksIn(folder)) if (older < own) rmSync(lockPath(folder, older), { force: true });
+    // Another program may soon have this process's id. Not a moment earlier: until then the gateway may still live.
+    process.once("exit", () => writeGone(lockPath(folder, own)));
     return true;
+  }
+}
+
+function writeGone(path: string): void {
+  try {
+    // Where the user has deleted everything, there is no lock to write to, and none must come back.
+    if (existsSync(path)) writeFileSync(path, "gone");
+  } catch {
+    // Then the process's end has to do.
   }
 }
 

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtemp, readlink, rm, symlink, writeFile } from "node:fs/promises";
+import { mkdtemp, readdir, readFile, readlink, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
@@ -18,6 +18,7 @@ import { noteHolder, profileIsFree } from "./profile-holder.ts";
 const PROGRAM = `
   import { createChromiumPlatform } from "./host.ts";
   const [, , userDataDir, name] = process.argv;
+  process.once("SIGHUP", () => process.exit());
   const say = (...words) => process.stdout.write(words.join(" ") + "\\n");
   const { platform } = createChromiumPlatform({ userDataDir, headless: true });
   platform.instance.secondLaunch.listen(({ data }) => say("launch", data));
@@ -108,6 +109,15 @@ test("one of many launches holds the lock and hears of the others; a killed hold
   await next.says("holder");
   await next.says("loaded");
   expect(isRunning(browser)).toBe(false);
+
+  // An orderly end frees the lock also where another program gets the process's id at once.
+  next.process.kill("SIGHUP");
+  await once(next.process, "exit");
+  const [lock = ""] = (await readdir(userDataDir, { recursive: true })).filter((path) =>
+    path.endsWith(".lock"),
+  );
+  expect(await readFile(join(userDataDir, lock), "utf8")).toBe("gone");
+  expect(isRunning("gone")).toBe(false);
 }, 90_000);
 
 test.each([true, false])(
