@@ -69,6 +69,11 @@ it("takes a new user from the first window to a gateway with their model, with t
   const page = await application.setUpPage();
 
   await tabTo(page, "Provider");
+  await type(page, "ArrowDown", "ArrowUp", "Escape");
+  expect([await focused(page), await page.run("document.querySelector('#provider-list')")]).toEqual([
+    "Provider",
+    null,
+  ]);
   await type(page, "ArrowDown", "ArrowDown", "ArrowDown", "ArrowDown", "ArrowDown");
   expect(await focused(page)).toBe("Anthropic");
   await type(page, "Enter");

@@ -18,7 +18,7 @@ export interface ChooserCard {
   readonly path: string;
   readonly wants: "file" | "files" | "folder" | "save";
   readonly buttons: readonly [string, string];
-  readonly words: Readonly<Record<"path" | "up" | "empty" | "more", string>>;
+  readonly words: Readonly<Record<"path" | "up" | "folder" | "empty" | "more", string>>;
 }
 
 export interface DeskCard {

@@ -77,6 +77,7 @@ async function openApplication() {
 }
 
 function say(title, text) {
+  document.title = title + " · Pellowmarsh";
   heading.textContent = title;
   description.textContent = text;
 }
@@ -85,7 +86,6 @@ const outcomes = {
   pending: () => setTimeout(ask, 350),
   success() {
     say("登录成功", "你可以关闭此页面，返回桌面端继续工作。");
-    document.title = "登录成功 · Pellowmarsh";
     action.hidden = false;
     hint.textContent = "如未自动打开，请点击上方按钮。";
     openApplication();

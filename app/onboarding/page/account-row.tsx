@@ -9,7 +9,7 @@ export function AccountRow({ setup }: SetupProps) {
   const state = status && [desktopMessage(status), name].filter(Boolean).join(" · ");
   return (
     <div class="account">
-      <Button isOff={!canLogIn} onPress={() => setup.logIn()}>
+      <Button id="log-in" isOff={!canLogIn} onPress={() => setup.logIn()}>
         {desktopMessage(login)}
       </Button>
       {canCancel && <Button onPress={() => setup.cancelLogin()}>{desktopMessage("common.cancel")}</Button>}

@@ -16,6 +16,7 @@ const PLACES: Readonly<Record<Place, readonly string[]>> = {
   editModel: ["#edit-model"],
   provider: ["#provider"],
   providerOption: ["#provider-list [aria-selected=true]", "#provider-list [role=option]"],
+  logIn: ["#log-in"],
   error: ["#error"],
 };
 

@@ -41,9 +41,10 @@ export function ProviderPicker({ setup }: SetupProps) {
         aria-labelledby="provider-label"
         onClick={() => setup.toggleProviderList()}
         onKeyDown={(event) => {
-          if (event.key !== "ArrowDown") return;
+          if (event.key === "ArrowDown") setup.toggleProviderList(true);
+          else if (event.key === "Escape" && isOpen) setup.toggleProviderList(false);
+          else return;
           event.preventDefault();
-          setup.toggleProviderList(true);
         }}
       >
         {currentProvider(form, data).label}

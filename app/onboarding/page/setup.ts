@@ -33,7 +33,7 @@ type Bridge = Pick<
 >;
 
 /** Places that the keyboard is sent to. */
-export type Place = FieldName | "editModel" | "provider" | "providerOption" | "error";
+export type Place = FieldName | "editModel" | "provider" | "providerOption" | "logIn" | "error";
 
 /** The page's own side of what is drawn. */
 export interface SetupView {
@@ -211,6 +211,8 @@ export class Setup {
   }
 
   async cancelLogin(): Promise<void> {
+    // The button that was pressed goes with what it ends.
+    this.#view.focus("logIn");
     const state = await this.#bridge.accountAction("cancel").catch(() => null);
     if (state) this.#showAccount(state);
   }

@@ -21,6 +21,10 @@ li[aria-selected="true"] { background: var(--accent); color: var(--on-accent); }
 li[aria-selected="true"] svg { color: inherit; }
 li:focus-visible { outline-offset: -2px; }
 li[aria-selected="true"]:focus-visible { outline-color: var(--text); }
+@media (forced-colors: active) {
+  li[aria-selected="true"] { forced-color-adjust: none; background: Highlight; color: HighlightText; }
+  li[aria-selected="true"]:focus-visible { outline-color: HighlightText; }
+}
 .note { padding: 6px 9px; color: var(--quiet); }
 .last { display: flex; align-items: center; gap: 16px; }
 .last p { flex: 1; margin: 0; color: var(--quiet); }
@@ -101,6 +105,7 @@ export function showChooser(line: SmallLine, card: ChooserCard): void {
       make("span", { textContent: name }),
     );
     item.setAttribute("role", "option");
+    if (isFolder) item.ariaLabel = `${name}, ${words.folder}`;
     item.ariaSelected = String(chosen.has(folder + name));
     item.prepend(isFolder ? draw(18, FOLDER, FOLDER) : draw(18, FILE));
     item.addEventListener("click", () => (isFolder ? go(name) : toggle(item, name)));
