@@ -95,7 +95,8 @@ export function prepareDesktopPrimaryProviderChange(
     if (isExplicit) return requestedRouter.routerTiers;
     if (replacesTiers) return options.defaultTiers;
     if (saved.tiers !== undefined) return jsonForm(saved.tiers);
-    return isOn ? defaultRouterTiers(tomlTextOf(saved.tier_profile) || previousProvider, "recommended") : {};
+    if (!isOn) return options.defaultTiers;
+    return defaultRouterTiers(tomlTextOf(saved.tier_profile) || previousProvider, "recommended");
   };
   const router: DesktopPrimaryProviderChange["router"] = {
     routerMode: !isOn ? "disabled" : binding === "follow_primary" ? "recommended" : "custom",

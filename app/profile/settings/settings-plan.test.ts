@@ -193,6 +193,14 @@ test("whoever ends an ensemble, or goes back to the file's provider, gets no rou
   expect(() => plan(cindervault, request, config)).toThrow("Saved Router tiers use another provider.");
   expect(() => plan(routed, { provider: "cindervault", ...request }, config)).toThrow("Saved Router tiers");
   expect(plan(cindervault, { searchProvider: "brave" }, config).fields.model).toBe("own");
+  // Nor whoever changes something else, once the file has another provider's routes.
+  const imported = (router: string) => () =>
+    plan(direct, { searchProvider: "brave" }, file("openrouter", "own", router + foreign)).fields;
+  expect(imported("")).toThrow("Saved Router tiers");
+  expect(imported(BOUND)()).toMatchObject({
+    provider: "openai",
+    routerTiers: { c1: { provider: "openai" } },
+  });
   const reset = { ...request, routerResetToRecommended: true };
   expect(plan(cindervault, reset, config).fields.routerTiers).toMatchObject({
     c1: { provider: "cindervault" },

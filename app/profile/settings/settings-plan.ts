@@ -19,11 +19,7 @@ import {
   normalizeRouterMode,
   routerModeForModelRoutingMode,
 } from "../catalogs/routing-modes.ts";
-import {
-  DEFAULT_SEARCH_PROVIDER,
-  normalizeSearchProvider,
-  searchProviderDefaults,
-} from "../catalogs/search-provider-catalog.ts";
+import { normalizeSearchProvider, searchProviderDefaults } from "../catalogs/search-provider-catalog.ts";
 import { isUnconfiguredDesktopConfig } from "../config-toml/config-toml.ts";
 import { credentialOfConfig, serviceOf } from "../config-toml/model-service.ts";
 import {
@@ -98,7 +94,7 @@ export function planDesktopSettings(
     changesWithoutRoutes: changesProvider && !hasRoutes(savedRouter),
   });
   const primaryChange =
-    namesProvider && config !== null
+    config !== null && (namesProvider || changesProvider)
       ? prepareDesktopPrimaryProviderChange({
           existingRaw: config,
           provider,
@@ -119,26 +115,19 @@ export function planDesktopSettings(
   const routerMode = routerModeForModelRoutingMode(modelRoutingMode, provider);
   const { routerDefaultTier, routerTiers, routerPresetBinding } = primaryChange?.router ?? update;
 
-  const isKept = known?.provider === provider && (isInFile || !primaryChange);
+  const isKept = known?.provider === provider && (isInFile || !primaryChange || !namesProvider);
   const kept = isKept ? known : null;
   const directModel = (payload.model ?? (kept?.model || defaults.model)).trim();
   // After a change of provider, a ladder of the user's own may still name models of the one before.
   const hasOwnLadder = primaryChange !== null && routerPresetBinding !== "follow_primary";
-  const ladderModel = routerDefaultModel(tiersOf(provider, routerTiers), routerDefaultTier);
-  // A file that was written by hand may name another model beside its routes.
-  const keepsRoutes =
-    !primaryChange && update.writeIntent === "preserve" && kept !== null && kept.routerMode !== "disabled";
-  const routedModel = (keepsRoutes && kept.model) || ladderModel;
   const usesLadder = routerMode !== "disabled" && !hasOwnLadder;
+  // A file that was written by hand may name another model beside its routes.
+  const keepsRoutes = !primaryChange && update.writeIntent === "preserve" && kept?.routerMode !== "disabled";
+  const routedModel =
+    (keepsRoutes && kept?.model) || routerDefaultModel(tiersOf(provider, routerTiers), routerDefaultTier);
   const baseUrl = (payload.baseUrl ?? kept?.baseUrl ?? "").trim() || defaults.baseUrl;
   const savedAddresses = [existing?.baseUrl, tomlTextOf(tomlTableOf(saved.llm).base_url)];
   if (!savedAddresses.includes(baseUrl)) assertNoCredentials(baseUrl);
-  const savedSearch = existing?.searchProvider ?? DEFAULT_SEARCH_PROVIDER;
-  const requestedSearch = payload.searchProvider?.trim().toLowerCase() || savedSearch;
-  // One that only a newer version knows goes on with its key, until another one is chosen.
-  const searchProvider =
-    requestedSearch === savedSearch ? savedSearch : normalizeSearchProvider(requestedSearch);
-  const isSearchKnown = normalizeSearchProvider(searchProvider) === searchProvider;
   return {
     fields: {
       provider,
@@ -150,14 +139,24 @@ export function planDesktopSettings(
       routerDefaultTier,
       routerTiers,
       ...(routerPresetBinding && { routerPresetBinding }),
-      searchProvider,
-      searchApiKeyEnv: isSearchKnown
-        ? searchProviderDefaults(searchProvider).envKey
-        : (existing?.searchApiKeyEnv ?? ""),
+      ...searchFields(payload, existing),
     },
     writeIntent: primaryChange ? "preserve" : update.writeIntent,
     primaryChange,
   };
+}
+
+/** A service that only a newer version knows goes on with its key, until another one is chosen. */
+function searchFields(
+  payload: DesktopSettingsPayload,
+  existing: DesktopCredential | null,
+): Pick<DesktopCredential, "searchProvider" | "searchApiKeyEnv"> {
+  const requested = payload.searchProvider?.trim().toLowerCase() || existing?.searchProvider;
+  const searchProvider = normalizeSearchProvider(requested);
+  if (existing && requested === existing.searchProvider && requested !== searchProvider) {
+    return { searchProvider: requested, searchApiKeyEnv: existing.searchApiKeyEnv };
+  }
+  return { searchProvider, searchApiKeyEnv: searchProviderDefaults(searchProvider).envKey };
 }
 
 /** The address stands in `config.toml`, for every program of the user to read. */
