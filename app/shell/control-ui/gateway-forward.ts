@@ -1,7 +1,8 @@
-import { type IncomingMessage, request as requestHttp } from "node:http";
+import { type ClientRequestArgs, type IncomingMessage, request as requestHttp } from "node:http";
 import { request as requestHttps } from "node:https";
 import { pipeline, type Readable } from "node:stream";
 import { constants, createBrotliDecompress, createGunzip } from "node:zlib";
+import { PatientSocket } from "./patient-socket.ts";
 import { streamBody } from "./stream-body.ts";
 
 /** They speak of one connection, and there are two. */
@@ -16,6 +17,8 @@ const CONNECTION_HEADERS = [
   "transfer-encoding",
   "upgrade",
 ];
+/** As much as browsers take. */
+const MOST_HEADER_BYTES = 256 * 1024;
 const STATUSES_WITHOUT_BODY = [204, 205, 304];
 
 export interface GatewayForward {
@@ -49,12 +52,14 @@ export async function forwardToGateway(forward: GatewayForward): Promise<Respons
 function send({ url, method, headers, body, signal }: GatewayForward): Promise<IncomingMessage> {
   const sent = new Headers(headers);
   for (const name of [...CONNECTION_HEADERS, "content-length"]) sent.delete(name);
-  // The answer is decoded here, so only what can be decoded is asked for.
-  sent.set("accept-encoding", "gzip, br");
+  // The answer is decoded here, so only what can be decoded is asked for. A part of a compressed file can't be.
+  sent.set("accept-encoding", sent.has("range") ? "identity" : "gzip, br");
   if (body) sent.set("content-length", String(body.byteLength));
-  const request = url.toLowerCase().startsWith("https:") ? requestHttps : requestHttp;
+  const options = { method, headers: Object.fromEntries(sent), maxHeaderSize: MOST_HEADER_BYTES, signal };
   return new Promise((resolve, reject) => {
-    const exchange = request(url, { method, headers: Object.fromEntries(sent), agent: false, signal });
+    const exchange = url.toLowerCase().startsWith("https:")
+      ? requestHttps(url, { ...options, agent: false })
+      : requestHttp(url, { ...options, createConnection: connect });
     exchange.on("response", resolve);
     // Stays after the answer's head: an abort then raises the error once more, and the body carries it on.
     exchange.on("error", reject);
@@ -62,8 +67,17 @@ function send({ url, method, headers, body, signal }: GatewayForward): Promise<I
   });
 }
 
+function connect({ host, port }: ClientRequestArgs): PatientSocket {
+  return new PatientSocket().connect({ host: host ?? "localhost", port: Number(port) });
+}
+
 /** Undoes the compression. What described the compressed body must not describe the plain one. */
 function decode(answer: IncomingMessage, headers: Headers): Readable {
+  if (headers.get("content-length")?.trim() === "0") {
+    // Some call an answer without a body compressed, but nothing comes out of nothing.
+    headers.delete("content-encoding");
+    return answer;
+  }
   const encoding = headers.get("content-encoding")?.trim().toLowerCase();
   const decoder =
     encoding === "gzip" || encoding === "x-gzip"

@@ -5,6 +5,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { Worker } from "node:worker_threads";
 import { brotliCompressSync, gzipSync } from "node:zlib";
 import { afterEach, beforeEach, describe, expect, it } from "vitest";
 import { GatewayChildren } from "../../gateway/gateway-children.ts";
@@ -157,6 +158,41 @@ describe("the gateway's answer", () => {
     ]);
     expect(moved.headers.get("content-security-policy")).toMatch(/^sandbox; default-src 'none'/);
     expect(await moved.text()).toBe("moved");
+  });
+
+  it("is read although the gateway hangs up without reading the upload", async () => {
+    // With its own event loop, as the gateway has.
+    const gateway = new Worker(
+      `const { parentPort } = require("node:worker_threads");
+      const refuse = (_, response) => response.writeHead(413, { connection: "close" }).end("too large");
+      const server = require("node:http").createServer(refuse);
+      server.listen(0, "127.0.0.1", () => parentPort.postMessage(server.address().port));`,
+      { eval: true },
+    );
+    try {
+      const [port] = await once(gateway, "message");
+      state.url = `http://127.0.0.1:${port}`;
+      const body = new Uint8Array(5_000_000);
+      // Most of them failed once.
+      for (let upload = 0; upload < 8; upload += 1) {
+        const response = await ask("/api/files", { method: "POST", body });
+        expect([response.status, await response.text()]).toEqual([413, "too large"]);
+      }
+    } finally {
+      await gateway.terminate();
+    }
+  });
+
+  it("may be a part of a file, have no body at all, or very long headers", async () => {
+    const long = "x".repeat(100_000);
+    answer = ({ headers }, response) => {
+      const more = { "x-asked-for": headers["accept-encoding"], "x-long": long };
+      response.writeHead(200, { "content-encoding": "br", "content-length": 0, ...more }).end();
+    };
+    const response = await ask("/api/file", { headers: { range: "bytes=0-9" } });
+    expect(response.headers.get("x-asked-for")).toBe("identity");
+    expect(response.headers.get("x-long")).toBe(long);
+    expect(await response.text()).toBe("");
   });
 
   it("streams, and ends at the gateway when the page gives up", async () => {
