@@ -187,6 +187,8 @@ describe("a lease that nobody wants any more", () => {
     gateway.answer = refused(503);
     expect(await broker.revoke(CONTROL)).toMatchObject({ ok: false, status: 503 });
     expect(broker.authorizesSurface(GRANT)).toBe(false);
+    // Somebody sets the system's clock right.
+    clock.shiftWall(-365 * 24 * 3600 * 1000);
     for (const seconds of [1, 2, 4]) {
       const before = gateway.requests.length;
       await clock.advance(seconds * 900 - 1);

@@ -128,7 +128,7 @@ export class PreviewLeaseRevocations {
       const isUnwelcome = status === 401 || status === 403;
       const backOff = isUnwelcome ? Number.POSITIVE_INFINITY : 1000 * 2 ** (entry.failures - 1);
       const delay = Math.min(backOff, MAX_REVOCATION_RETRY_DELAY_MS) * (0.8 + 0.2 * Math.random());
-      entry.retryAtMs = this.#deps.clock.wall() + delay;
+      entry.retryAtMs = this.#deps.clock.monotonic() + delay;
     }
     // Any other refusal proves nothing about the lease, and the same request would only meet it again.
   }
@@ -142,13 +142,17 @@ export class PreviewLeaseRevocations {
     const next = this.#next();
     if (!next) return;
     const { clock } = this.#deps;
-    this.#stopClock = clock.after(Math.max(0, next.retryAtMs - clock.wall()), () => this.#retry());
+    this.#stopClock = clock.after(Math.max(0, next.retryAtMs - clock.monotonic()), () => this.#retry());
   }
 
   async #retry(): Promise<void> {
     const round = {};
     this.#round = round;
-    for (let next = this.#next(); next && next.retryAtMs <= this.#deps.clock.wall(); next = this.#next()) {
+    for (
+      let next = this.#next();
+      next && next.retryAtMs <= this.#deps.clock.monotonic();
+      next = this.#next()
+    ) {
       await this.#attempt(next);
       if (this.#round !== round) return;
     }

@@ -66,6 +66,8 @@ it("opens one window for each press, and only soon after it", async () => {
   expect(bench.page("tab").openWindow(POPUP, null, true, true)).not.toBeNull();
   bench.page("tab").click();
   await bench.clock.advance(5001);
+  // Whoever sets the system's clock makes no press a newer one.
+  bench.clock.shiftWall(-3600_000);
   expect(bench.page("tab").openWindow(POPUP)).toBeNull();
   const advert = navigationPolicy(`${SITE}advert`);
   expect(blocked("tab")).toEqual([navigationPolicy(), navigationPolicy(), advert, navigationPolicy()]);
