@@ -113,6 +113,36 @@ test("a request that its own server sends on to another one says where it comes 
   page.close({ askPage: false });
 });
 
+test("a refused download ends, also that of another site's frame", async () => {
+  let ends = 0;
+  const port = await serve(({ url, headers }, response) => {
+    if (url === "/endless") {
+      response.writeHead(200, { "content-type": "application/octet-stream" });
+      const more = setInterval(() => response.write(Buffer.alloc(100_000)), 10);
+      return response.once("close", () => {
+        clearInterval(more);
+        ends++;
+      });
+    }
+    const isFrame = headers.host?.startsWith("localhost");
+    const inside = isFrame
+      ? `<script>location.href = "/endless"</script>`
+      : `<iframe src="http://localhost:${port}/">`;
+    response.writeHead(200, { "content-type": "text/html" }).end(inside);
+  });
+  const { page, storage } = openView("endless");
+  const refused: string[] = [];
+  storage.setRules({
+    download(item) {
+      refused.push(new URL(item.url).pathname);
+      item.refuse();
+    },
+  });
+  await page.load(`http://127.0.0.1:${port}/`);
+  await vi.waitUntil(() => refused.length > 0 && ends === refused.length, 10_000);
+  page.close({ askPage: false });
+});
+
 test("the user is asked where a download goes that the rule leaves open, and may think better of it", async () => {
   const port = await serve((_request, response) =>
     response.writeHead(200, { "content-type": "text/html" }).end("<body>"),
