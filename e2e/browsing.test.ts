@@ -119,6 +119,40 @@ it("follows a file that is being saved", async () => {
   expect(statSync(path).size).toBeGreaterThan(0);
 });
 
+it("shows the tab that the agent works in, but not in the middle of an address", async () => {
+  const ask = (tool: string, own: object) => {
+    const body = JSON.stringify(JSON.stringify({ sessionKey: "main", tool, arguments: own }));
+    const code = `fetch("/api/companion/browse", { method: "POST", body: ${body} }).then((answer) => answer.json())`;
+    return ui.run<{ readonly structuredContent: { readonly targetRef: string } }>(code);
+  };
+  const tabs = () => ui.run("document.querySelectorAll('[role=tab]').length");
+  await click(ui, "New tab");
+  await ui.until("document.activeElement.id === 'address'");
+  await type(ui, "half an addr");
+  const { structuredContent } = await ask("browser_open", { url: `${services.site}/form` });
+  const form = await pageAt("/form");
+  const { targetRef } = structuredContent;
+  expect(await ui.run("document.querySelector('#address').value")).toBe("half an addr");
+  await type(ui, "Escape");
+  const before = await tabs();
+  const show = () => ask("browser_tab", { targetRef, tabAction: "switch" });
+  await eventually("the agent's tab", async () => {
+    await show();
+    return ui.run("document.querySelector('#address').value.endsWith('/form')");
+  });
+  // The one for the address is still there, and its field has let the keyboard go.
+  expect([await tabs(), await ui.run("document.activeElement.id")]).toEqual([before, ""]);
+  for (const [path, shown] of [
+    ["/settings", "/settings"],
+    ["/chat/new", "/sessions"],
+  ] as const) {
+    await openView(ui, path);
+    await show();
+    await ui.until(`location.pathname === "${shown}"`);
+  }
+  await isSeen(form, true);
+});
+
 it("shows the agent's work as it changes, also when its lease has run out", async () => {
   const leases = (event: string) => desk.companions.events().filter((one) => one.event === event).length;
   const request = { method: "POST", body: JSON.stringify({ leaseSeconds: 4 }) };

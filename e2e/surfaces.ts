@@ -1,3 +1,4 @@
+import { openView } from "./control-ui.ts";
 import { type DevToolsPage, eventually } from "./devtools-page.ts";
 
 interface SurfaceEvent {
@@ -15,6 +16,8 @@ export class Surfaces {
   }
 
   static async of(ui: DevToolsPage): Promise<Surfaces> {
+    // Where the Control UI places no tab by itself.
+    await openView(ui, "/health");
     await ui.run(
       "window.told = []; void pellowmarshDesktop.onWorkbenchSurfaceEvent((event) => told.push(event))",
     );

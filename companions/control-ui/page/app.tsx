@@ -11,14 +11,16 @@ import { Navigation } from "./navigation.ts";
 import { eventNames } from "./operations.ts";
 import { Shell } from "./shell.tsx";
 import { restoreTheme } from "./theme.ts";
-import { views } from "./views.ts";
+import { viewAt, views } from "./views.ts";
 import { Workbench } from "./workbench/workbench.ts";
 
 const desktop = new Desktop(draw);
 const gateway = new Gateway(desktop);
 const attachments = new Attachments(desktop, gateway);
 const navigation = new Navigation(draw);
-const workbench = new Workbench(desktop, gateway, navigation);
+const workbench = new Workbench(desktop, gateway, navigation, () => {
+  if (viewAt(navigation.path) === views[0]) navigation.go("/sessions");
+});
 
 /** The whole page is drawn anew on every change, which keeps focus and typed text: only what differs is touched. */
 function draw(): void {

@@ -31,6 +31,8 @@ const PATIENCE_MS = 30_000;
 /** How long a menu can wait without seeming slow. */
 const PICTURE_MS = 250;
 const CLOSED_TABS = 10;
+/** Whoever has just used a field goes on there in a moment. */
+const TYPING_PAUSE_MS = 2000;
 
 /** The tabs, and what the user does with them. They stay open while the user looks at another view. */
 export class Workbench {
@@ -40,18 +42,29 @@ export class Workbench {
   readonly #desktop: Desktop;
   readonly #gateway: Gateway;
   readonly #navigation: Navigation;
+  /** Leads a user who is nowhere in particular to the tabs. */
+  readonly #lead: () => void;
+  /** When the user last pressed a key or clicked in this page. */
+  #usedAt = Number.NEGATIVE_INFINITY;
   /** Addresses, the latest last. */
   readonly #closed: string[] = [];
   /** The surface that the desktop shows over this page, and where, as it was last told. */
   #placed: { readonly id: string; readonly place: string } | null = null;
 
-  constructor(desktop: Desktop, gateway: Gateway, navigation: Navigation) {
+  constructor(desktop: Desktop, gateway: Gateway, navigation: Navigation, lead: () => void) {
     this.#desktop = desktop;
     this.#gateway = gateway;
     this.#navigation = navigation;
+    this.#lead = lead;
     this.shown = this.#add();
     this.notes = new Notes(desktop, (id) => this.tabs.find((tab) => tab.id === id));
     desktop.listen<SurfaceEvent>("onWorkbenchSurfaceEvent", (event) => this.#hear(event));
+    for (const name of ["keydown", "mousedown"]) {
+      const note = () => {
+        this.#usedAt = performance.now();
+      };
+      document.addEventListener(name, note, { capture: true });
+    }
   }
 
   openTab(): Tab {
@@ -305,8 +318,7 @@ export class Workbench {
       // The agent may want one shown that is here already.
       const opened = tab ?? this.#adopt(event.surfaceId, event.detail);
       // Whoever is typing in this page goes on, and finds the tab beside theirs.
-      const isTyping = document.hasFocus() && document.activeElement?.matches("input, textarea");
-      if (!isTyping) this.#showOpened(opened);
+      if (!this.#isTyping) this.#showOpened(opened);
     }
     if (!tab) return;
     tab.hear(event);
@@ -337,11 +349,23 @@ export class Workbench {
     return opened;
   }
 
-  /** In the place of an empty tab, which has served its time. */
+  get #isTyping(): boolean {
+    const field = document.activeElement;
+    const isField = field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement;
+    if (!isField || !document.hasFocus()) return false;
+    const written = field.id === "address" ? this.shown.typed : field.value;
+    return Boolean(written) || performance.now() - this.#usedAt < TYPING_PAUSE_MS;
+  }
+
+  /** In the place of an empty tab that has served its time. */
   #showOpened(tab: Tab): void {
     const before = this.shown;
     this.shown = tab;
-    if (before.isEmpty && before !== tab) void this.close(before);
+    // Whoever wants to enter an address finds the tab for it again, and does not send this one there.
+    const isAddressing = document.activeElement?.id === "address";
+    if (isAddressing) document.querySelector("main")?.focus({ preventScroll: true });
+    else if (before.isEmpty && before !== tab) void this.close(before);
+    this.#lead();
   }
 
   #forget(tab: Tab, requestId: string): void {
