@@ -235,11 +235,22 @@ it("keeps what was written when the page goes, in a field of the Control UI", as
   await ui.until("document.querySelectorAll('.notes li').length === 3");
 });
 
-it("keeps what was written when a menu covers the page, and tells of which page a note is", async () => {
-  await startPointing();
-  await pointAt(60, 30);
-  await ui.send("Input.insertText", { text: "Bigger" });
-  await eventually("the draft", async () => (await last("annotation-draft-change")).body === "Bigger");
+it("keeps what was written when a menu covers the page or the page is reloaded, and tells of which page a note is", async () => {
+  const write = async (text: string) => {
+    await startPointing();
+    await pointAt(60, 30);
+    await ui.send("Input.insertText", { text });
+    await eventually("the draft", async () => (await last("annotation-draft-change")).body === text);
+  };
+  await write("Redder");
+  const page = await embedded(new RegExp(`^${url}$`));
+  await page.run("document.title = 'old'");
+  await press("F5", 116);
+  await page.until("document.title === 'Tides'");
+  await ui.until("document.activeElement.id === 'note' && document.activeElement.value === 'Redder'");
+  await press("Escape", 27);
+
+  await write("Bigger");
   await ui.run("document.querySelector('[aria-label=More]').click()");
   await ui.until("document.querySelector('#note')?.value === 'Bigger'");
   expect(await ui.run("document.activeElement.role")).toBe("menuitem");

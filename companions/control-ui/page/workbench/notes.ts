@@ -96,7 +96,7 @@ export class Notes {
     const { locatorHint, targetRef } = selection;
     const present = this.#tabOf(tabId)?.page.url ?? "";
     const isThere = pagePath === undefined ? isSamePage(present, url) : pagePathOf(present) === pagePath;
-    this.problem = isThere ? null : { tabId, text: `This note is about ${pagePath ?? url}` };
+    this.problem = isThere ? null : { tabId, text: `This note is about ${pagePath || url}` };
     this.#desktop.changed();
     if (!isThere) return;
     const request = { surfaceId: tabId, targetRef, locatorHint, ...(pagePath && { pagePath }) };
