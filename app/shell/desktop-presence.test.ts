@@ -118,6 +118,10 @@ it("comes back where the user can see it, when its display is gone", async () =>
   host.theme.workArea = { x: 0, y: 0, width: 1920, height: 1040 };
   windows.focusMainWindow();
   expect(window.bounds).toEqual({ ...bounds, x: 720, y: 240 });
+  // Maximised on a larger display, it reached over to this one by the width of its border.
+  window.bounds = { x: 1912, y: -8, width: 2576, height: 1416 };
+  windows.focusMainWindow();
+  expect(window.bounds).toEqual(host.theme.workArea);
 });
 
 it("quits on Linux, and on Windows when there is no tray", async () => {

@@ -7,6 +7,8 @@ import type { AppWindow, Windows } from "../platform/windows.ts";
 
 const DESKTOP_DARK_BACKGROUND_COLOR = "#18181A";
 const DESKTOP_LIGHT_BACKGROUND_COLOR = "#FFFFFF";
+/** On Windows, a maximised window reaches 8 pixels over to the next display. */
+const REACH = 32;
 
 export interface DesktopWindowsDeps {
   readonly theme: Theme;
@@ -83,9 +85,10 @@ export class DesktopWindows {
     if (window.isMinimized) window.restore();
     const { bounds } = window;
     const workArea = this.#deps.theme.workAreaFor(bounds);
-    // The display that it was on may be gone.
-    if (!overlap(bounds, workArea)) {
-      const { width, height } = bounds;
+    // The display that it was on may be gone, and have been larger.
+    if (!isWithinReach(bounds, workArea)) {
+      const width = Math.min(bounds.width, workArea.width);
+      const height = Math.min(bounds.height, workArea.height);
       window.bounds = placeOverParent(bounds, { width, height }, workArea);
     }
     window.show();
@@ -102,8 +105,12 @@ function isOnScreen(window: AppWindow | null): boolean {
   return window?.isVisible === true && !window.isMinimized;
 }
 
-function overlap(one: Bounds, other: Bounds): boolean {
-  const along = (start: number, length: number, otherStart: number, otherLength: number) =>
-    start < otherStart + otherLength && otherStart < start + length;
-  return along(one.x, one.width, other.x, other.width) && along(one.y, one.height, other.y, other.height);
+/** Whether enough of the window lies there to see it and take hold of it. */
+function isWithinReach(window: Bounds, area: Bounds): boolean {
+  const shared = (start: number, length: number, areaStart: number, areaLength: number) =>
+    Math.min(start + length, areaStart + areaLength) - Math.max(start, areaStart);
+  return (
+    shared(window.x, window.width, area.x, area.width) >= REACH &&
+    shared(window.y, window.height, area.y, area.height) >= REACH
+  );
 }
