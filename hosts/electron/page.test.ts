@@ -10,7 +10,9 @@ import type { ElectronWindow } from "./windows.ts";
 
 /** What the host makes of the engine's news, on an engine that only says what its documentation promises. */
 
+const box = vi.hoisted(() => vi.fn<(...words: readonly unknown[]) => number>());
 vi.mock("electron", () => ({
+  dialog: { showMessageBoxSync: box },
   webFrameMain: {
     fromId(...ids: unknown[]) {
       if (ids.some((id) => typeof id !== "number")) throw new TypeError("conversion failure");
@@ -122,6 +124,17 @@ test("a reload that ends without a word fails; one that is declined or replaced 
   contents.start("http://a/");
   contents.start("http://b/");
   await expect(replaced).rejects.toMatchObject({ code: "ERR_ABORTED", url: "http://b/" });
+});
+
+test("a page of a hidden window asks by itself whether to leave it", () => {
+  const native = { isVisible: () => true };
+  page.owner = { native } as unknown as ElectronWindow;
+  page.onUnloadRequest(() => ({ title: "", message: "", leaveButton: "Leave", stayButton: "Stay" }));
+  contents.emit("will-prevent-unload", {});
+  native.isVisible = () => false;
+  contents.emit("will-prevent-unload", {});
+  const question = expect.objectContaining({ buttons: ["Stay", "Leave"] });
+  expect(box.mock.calls).toEqual([[native, question], [question]]);
 });
 
 test("an embedded page keeps its zoom on another site, and Control with the wheel changes it", () => {

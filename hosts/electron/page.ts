@@ -325,7 +325,10 @@ export class ElectronPage extends PageSignals implements Page {
       noLink: true,
     };
     const window = this.window?.native;
-    const chosen = window ? dialog.showMessageBoxSync(window, options) : dialog.showMessageBoxSync(options);
+    // On macOS nobody could answer it on a hidden window, and the whole application stands still meanwhile.
+    const chosen = window?.isVisible()
+      ? dialog.showMessageBoxSync(window, options)
+      : dialog.showMessageBoxSync(options);
     answer.answered?.(chosen === 1);
     return chosen === 1;
   }
