@@ -105,6 +105,14 @@ it("is a browser: with tabs, a search, questions, files, and a way on when somet
   await click(ui, "Close A new window");
   await eventually("its end", () => popup.hasGone);
   await says("[data-shown]", "New windows");
+
+  // Where no server answers, there is a tab all the same, which goes when the user wants that.
+  desk.companions.setFaults([{ id: "silent", at: "* GET /popup", do: "hang" }]);
+  await click(popups, "A link into a new tab");
+  await says("[data-shown][data-state=loading]", "New tab");
+  await click(ui, "Close New tab");
+  await says("[data-shown]", "New windows");
+  desk.companions.setFaults([]);
 });
 
 it("follows a file that is being saved", async () => {

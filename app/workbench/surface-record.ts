@@ -106,6 +106,8 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   openerTargetRef?: string;
   /** The Control UI knows of the tab that it did not open itself. */
   popupAnnounced = false;
+  /** It does so although no server has answered yet: nothing has come into the tab. */
+  isAwaited = false;
   readonly announcement: TabAnnouncement;
 
   // Life

@@ -50,6 +50,8 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     history.settle();
     guard.started(frame);
     navigations.started(loaderId, addressToShell(url), frame);
+    // A page that answers nothing yet doesn't tell of it by itself.
+    if (page.isWaiting) page.setLoading(frameId, true);
   });
   session.on("Page.frameNavigated", ({ frame: shown }) => {
     const { id, parentId, loaderId, url, urlFragment = "", unreachableUrl } = shown;

@@ -60,9 +60,14 @@ export class PageTarget {
     this.ready.then(({ session }) => session.command(method, ...params)).catch(() => {});
   }
 
-  /** Without asking the page. */
+  /** Gives up what the page is loading. */
+  stop(): void {
+    this.#options.target.then(({ session }) => session.command("Page.stopLoading")).catch(() => {});
+  }
+
+  /** Without asking the page, which may wait for its first document and answer nothing. */
   close(): void {
-    this.ready
+    this.#options.target
       .then(async ({ id }) => {
         const { browser } = await this.#options.browser.connection;
         browser.command("Target.closeTarget", { targetId: id });

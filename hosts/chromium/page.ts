@@ -89,6 +89,8 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   isClosing = false;
   /** The request for its first document has to wait until the host's scripts are there. */
   isEarly = false;
+  /** A popup may answer nothing until its first document has come, or has been given up. */
+  isWaiting = false;
   processId = 0;
   /** The document in which the user last asked for a menu, and the place there. */
   menu: { readonly x: number; readonly y: number; readonly context: HostContext } | null = null;
@@ -154,7 +156,12 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     storage.pages.add(this);
     storage.needs.until(this.destroyed);
     // The browser has failed to make the page, and will never tell of its end.
-    this.target.ready.catch(() => this.ended());
+    this.target.ready.then(
+      () => {
+        this.isWaiting = false;
+      },
+      () => this.ended(),
+    );
   }
 
   get isDestroyed(): boolean {
@@ -222,6 +229,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
 
   async load(url: string, { referrer, form }: PopupRequest = {}): Promise<void> {
     const browserUrl = addressToBrowser(url);
+    if (this.isWaiting) this.stop();
     const { session } = await this.#arrived();
     const load = async () => {
       const { loaderId, errorText } = await session
@@ -246,7 +254,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   }
 
   stop(): void {
-    this.command("Page.stopLoading");
+    if (!this.#isDestroyed) this.target.stop();
   }
 
   goBack(): void {
@@ -397,6 +405,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     this.#top = this.services.frames.add(target.id, this, null);
     this.#top.pressedAt = target.pressedAt ?? this.#top.pressedAt;
     this.isEarly = target.isEarly === true;
+    this.isWaiting = target.pressedAt !== undefined;
     this.#browser.owners.set(target.id, this);
     watchTopSession(this, target.session);
     return target;

@@ -18,6 +18,7 @@ export class Watchdog {
   }
 
   #look(): void {
+    if (this.#page.isWaiting) return;
     if (this.#isWaiting) {
       if (this.#page.dialogs.isOpen || this.#page.isDestroyed) return;
       this.#isUnresponsive = true;

@@ -8,13 +8,17 @@ import type { Page } from "../../platform/pages.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import { DOWNLOAD_HANDOVER_MS } from "../surface/browser-document.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
-import { announceTab } from "./navigation-rules.ts";
+import { announceTab, emitNavigationState } from "./navigation-rules.ts";
 
 /** Who opens an empty window usually sends it on at once. Else the page writes into it, as for a receipt to print. */
 const EMPTY_WINDOW_MS = 1000;
+/** From then on the user wants to see the tab of a server that stays silent, and be able to close it. */
+const SILENT_SERVER_MS = 2000;
 
-function isUnseen({ browserOpenedHidden, popupAnnounced }: NativeWorkbenchSurfaceRecord): boolean {
-  return browserOpenedHidden && !popupAnnounced;
+/** Of a tab that is shown while it waits for its first document, this holds until the user sends it somewhere. */
+function isUnseen(record: NativeWorkbenchSurfaceRecord): boolean {
+  if (!record.popupAnnounced) return record.browserOpenedHidden;
+  return record.isAwaited && !record.browserNavigationError && record.browserNavigationCommands === 0;
 }
 
 /** The tab in which the user would look for what happens in this one. */
@@ -32,37 +36,55 @@ export function endUnseenTab(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
 ): void {
-  if (isUnseen(record)) manager.destroyRecord(record);
+  if (!isUnseen(record)) return;
+  if (!record.popupAnnounced) manager.destroyRecord(record);
+  // The Control UI hears of the page's end. What else would tell of a file whose opener has gone?
+  else if (shownTabOf(manager, record) !== record) record.contents.close({ askPage: false });
 }
 
 /**
- * Ends a tab whose address brings no document, and an empty one whose opener has gone: nobody else could write into it. The
- * engine may hand over a file some time after it has ended the navigation, and wants the page until then.
+ * Shows a new tab that has nothing to show in time, and ends one whose address brings no document, and an empty one whose opener
+ * has gone: nobody else could write into it. The engine may hand over a file some time after it has ended the navigation, and
+ * wants the page until then.
  */
-export function endTabInVain(
+export function watchUnseenTab(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   opener: Page,
 ): void {
   const { contents, documentUrl } = record;
+  const { clock } = manager.options;
   let isEmpty = documentUrl === BROWSER_BLANK_URL;
+  let isInVain = false;
   let stopClock = () => {};
   contents.navigationStarted.listen(({ isTopFrame, url }) => {
     if (isTopFrame && url !== BROWSER_BLANK_URL) isEmpty = false;
   });
+  contents.navigationCommitted.listen(({ isTopFrame }) => {
+    if (isTopFrame) record.isAwaited = false;
+  });
   contents.loadingChanged.listen(() => {
     stopClock();
-    if (isEmpty || contents.isLoading) return;
-    stopClock = manager.options.clock.after(DOWNLOAD_HANDOVER_MS, () => endUnseenTab(manager, record));
+    isInVain = !isEmpty && !contents.isLoading;
+    if (isInVain) stopClock = clock.after(DOWNLOAD_HANDOVER_MS, () => endUnseenTab(manager, record));
   });
-  const stopWaiting = manager.options.clock.after(EMPTY_WINDOW_MS, () => {
-    if (isEmpty) announceTab(manager, record);
-  });
+  const stopWaiting = [
+    clock.after(EMPTY_WINDOW_MS, () => {
+      if (isEmpty) announceTab(manager, record);
+    }),
+    clock.after(SILENT_SERVER_MS, () => {
+      if (isInVain || record.popupAnnounced) return;
+      record.isAwaited = true;
+      announceTab(manager, record);
+      // The Control UI did not know the tab when it began to load.
+      emitNavigationState(manager, record);
+    }),
+  ];
   const forgetOpener = opener.destroyed.listen(() => {
     if (isEmpty) endUnseenTab(manager, record);
   });
   contents.destroyed.listen(() => {
-    stopWaiting();
+    for (const stop of stopWaiting) stop();
     // An opener may see many popups come and go.
     forgetOpener();
   });

@@ -67,4 +67,9 @@ it("opens a link in a tab of the same conversation and storage, which the Contro
   bench.host.answers.load = () => ({ headers: { "content-disposition": "attachment" } });
   expect((await openLink()).length).toBe(1);
   expect(bench.told("tab", "download-state").length).toBe(1);
+
+  bench.holdLoads();
+  const silent = (await openLink()).at(-1)?.id ?? "";
+  await bench.clock.advance(2000);
+  expect(bench.told(silent, "browser-opened")).toMatchObject([{ url: LINK }]);
 });

@@ -20,7 +20,7 @@ import type { NativeWorkbenchResult } from "../surface/surface-events.ts";
 import { reapplyActiveBounds } from "../surface/surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { stopNavigation } from "./document-rules.ts";
-import { requestBrowserClose } from "./tab-close.ts";
+import { hasDocument, requestBrowserClose } from "./tab-close.ts";
 
 export interface NavigateOptions {
   /** Only the agent gives one. It then gets its failures as errors. */
@@ -165,7 +165,7 @@ async function step(
   if (isWanted()) go();
 }
 
-/** Of a tab whose last navigation failed, "again" means the address that failed. */
+/** Of a tab whose last navigation failed, "again" means the address that failed; of one without a document yet, the first. */
 async function reload(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
@@ -179,8 +179,9 @@ async function reload(
     return;
   }
   const failedUrl = browserNavigationError?.address;
-  const isShown = failedUrl === undefined || tabAddress(failedUrl) === tabAddress(contents.url);
-  const url = failedUrl || contents.url || documentUrl;
+  const isThere = hasDocument(record);
+  const isShown = isThere && (failedUrl === undefined || tabAddress(failedUrl) === tabAddress(contents.url));
+  const url = failedUrl || (isThere && contents.url) || documentUrl;
   await loadBrowserDocument(
     manager,
     record,

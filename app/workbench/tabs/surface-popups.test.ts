@@ -140,6 +140,39 @@ it("shows a window into which its opener writes, but not one that is sent on at 
   expect(written.disposed).toBe(false);
 });
 
+it("shows a tab whose server stays silent, closes it without asking, and saves its late file for its opener", async () => {
+  await bench.openTab("tab");
+  const answers: ((answer: object) => void)[] = [];
+  bench.host.answers.load = () => new Promise((resolve) => answers.push(resolve));
+  bench.host.answers.download = (item) => void setImmediate(() => item.end("completed"));
+  const [closed, file, page] = [0, 1, 2].map(() => recordOf(pressAndOpen("tab")));
+  if (!closed || !file || !page) throw new Error("Three tabs were opened.");
+  await settle();
+  await bench.clock.advance(1999);
+  expect(bench.told(closed.id, "browser-opened")).toEqual([]);
+  await bench.clock.advance(1);
+  for (const { id } of [closed, file, page]) {
+    expect(bench.told(id, "browser-opened")).toMatchObject([{ url: "about:blank" }]);
+    expect(bench.state(id)).toMatchObject({ url: "about:blank", loading: true });
+  }
+
+  const close = closed.contents.close.bind(closed.contents);
+  closed.contents.close = (options) => {
+    if (!options.askPage) close(options);
+  };
+  expect(await bench.manager.destroySurface(closed.id)).toEqual({ ok: true });
+
+  bench.page(file.id).hasUserGesture = true;
+  answers[1]?.({ headers: { "content-disposition": "attachment" } });
+  answers[2]?.({ status: 200 });
+  await settle();
+  await bench.clock.advance(5000);
+  await settle();
+  expect(bench.told("tab", "download-state").at(-1)).toMatchObject({ downloadState: "completed" });
+  expect([file.disposed, bench.told(file.id).at(-1)]).toEqual([true, "browser-closed"]);
+  expect([page.disposed, bench.state(page.id)]).toMatchObject([false, { url: POPUP, pageState: "ready" }]);
+});
+
 it("keeps nothing of a popup that has closed", async () => {
   await bench.openTab("tab");
   const { destroyed } = bench.page("tab");

@@ -8,7 +8,7 @@ import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.
 import { v2TopLevelNavigationAllowed } from "../rules/gateway-isolation.ts";
 import { confirmPopup } from "../rules/link-questions.ts";
 import { lendToPopup } from "../rules/managed-download.ts";
-import { endTabInVain } from "../rules/unseen-tabs.ts";
+import { watchUnseenTab } from "../rules/unseen-tabs.ts";
 import { preparePageDriver } from "../surface/browser-automation.ts";
 import { loadBrowserDocument } from "../surface/browser-document.ts";
 import { setPhysicalVisibility } from "../surface/surface-placement.ts";
@@ -87,19 +87,18 @@ function adoptPopup(
   setPhysicalVisibility(manager, popup, false);
   owner.addView(popup.view);
   pageDriver?.invalidate();
-  endTabInVain(manager, popup, contents);
+  watchUnseenTab(manager, popup, contents);
   // Until the engine has the page back, nothing can be said to it.
   setImmediate(async () => {
     if (!manager.isCurrent(popup)) return;
-    try {
-      await popup.channel.open();
-      prepareHiddenDocument(manager, popup);
-      const assertOpen = () => {
-        if (popup.disposed) throw new DesktopBrowserError("TARGET_NOT_FOUND", "The popup closed.");
-      };
-      if (pageDriver && !popup.disposed) await preparePageDriver(manager, popup, assertOpen);
-    } catch {
-      popup.channel.giveUp();
+    const isPrepared = await preparePopup(manager, popup, pageDriver !== undefined);
+    if (!isPrepared && popup.documentCount === 0) {
+      // The engine may make a page only when there is something to put into it.
+      const stopListening = popup.contents.navigationCommitted.listen(({ isTopFrame }) => {
+        if (!isTopFrame) return;
+        stopListening();
+        void preparePopup(manager, popup, pageDriver !== undefined);
+      });
     }
     if (offer.loads || !manager.isCurrent(popup)) return;
     const load = loadBrowserDocument(manager, popup, url, { ...(request && { request }) });
@@ -107,4 +106,24 @@ function adoptPopup(
     load.catch(() => {});
   });
   return popup.view;
+}
+
+/** Annotation and the agent are extras: without them the popup is as good a tab as others. Answers whether it has them. */
+async function preparePopup(
+  manager: NativeWorkbenchSurfaceManager,
+  popup: NativeWorkbenchSurfaceRecord,
+  isForAgent: boolean,
+): Promise<boolean> {
+  try {
+    await popup.channel.open();
+    prepareHiddenDocument(manager, popup);
+    const assertOpen = () => {
+      if (popup.disposed) throw new DesktopBrowserError("TARGET_NOT_FOUND", "The popup closed.");
+    };
+    if (isForAgent && !popup.disposed) await preparePageDriver(manager, popup, assertOpen);
+    return true;
+  } catch {
+    popup.channel.giveUp();
+    return false;
+  }
 }
