@@ -107,5 +107,7 @@ test("a window opens whole on its parent's display, and never wants more room th
     },
   });
   parent.native.isVisible = () => false;
+  expect(windows.createWindow({ ...setUp, parent }).native).toHaveProperty("options.parent");
+  vi.stubGlobal("process", Object.create(process, { platform: { value: "darwin" } }));
   expect(windows.createWindow({ ...setUp, parent }).native).not.toHaveProperty("options.parent");
 });

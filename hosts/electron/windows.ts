@@ -247,8 +247,9 @@ function look(options: WindowOptions): BrowserWindowConstructorOptions {
     ...(options.title && { title: options.title }),
     ...(options.icon && { icon: options.icon }),
     ...(options.background && { backgroundColor: options.background }),
-    // macOS would show it as a sheet of its parent: nobody could answer it while that one is hidden.
-    ...(parent?.isVisible() && { parent, modal: options.modal }),
+    // macOS would show it as a sheet of its parent: nobody could answer it while that one is hidden. Elsewhere it shows by
+    // itself, and stays above a parent that comes up later, as the main window does at the first start.
+    ...(parent && (process.platform !== "darwin" || parent.isVisible()) && { parent, modal: options.modal }),
     ...(options.fixedSize && {
       resizable: false,
       minimizable: false,
