@@ -154,6 +154,13 @@ test.each<[string, typeof routed | null, string, object, object]>([
     },
   ],
   ["no credential at all", null, file("openai", "own"), {}, own],
+  [
+    "no credential and a page's whole form",
+    null,
+    file("openai", "own"),
+    { modelRoutingMode: "tervane_router", routerTiers: routed.routerTiers },
+    own,
+  ],
 ])("after %s, the file tells of its service", (_what, saved, config, more, expected) => {
   const { provider } = config.match(/provider = "(?<provider>\w+)"/)?.groups ?? {};
   expect(plan(saved, { provider, ...more }, config).fields).toMatchObject(expected);

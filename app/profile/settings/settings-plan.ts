@@ -122,7 +122,8 @@ export function planDesktopSettings(
   const hasOwnLadder = primaryChange !== null && routerPresetBinding !== "follow_primary";
   const usesLadder = routerMode !== "disabled" && !hasOwnLadder;
   // A file that was written by hand may name another model beside its routes.
-  const keepsRoutes = !primaryChange && update.writeIntent === "preserve" && kept?.routerMode !== "disabled";
+  const wasRouted = savedRouter.enabled !== false && kept?.routerMode !== "disabled";
+  const keepsRoutes = !primaryChange && wasRouted && update.writeIntent !== "replace";
   const routedModel =
     (keepsRoutes && kept?.model) || routerDefaultModel(tiersOf(provider, routerTiers), routerDefaultTier);
   const baseUrl = (payload.baseUrl ?? kept?.baseUrl ?? "").trim() || defaults.baseUrl;
