@@ -167,8 +167,12 @@ test("a window tells when the user takes it out of the full screen", async () =>
   const window = (await openWindow()) as ChromiumWindow;
   const changes: string[] = [];
   window.changed.listen((change) => changes.push(change));
+  // It may have been larger than the screen.
+  window.bounds = { x: 0, y: 0, width: 1500, height: 900 };
+  await until(async () => (await window.page.runScript("innerWidth")) === 1500);
   window.setFullScreen(true);
-  await until(() => changes.includes("resized"));
+  await until(async () => (await window.page.runScript("innerWidth")) !== 1500);
+  await wait(200);
   expect([window.isFullScreen, changes]).toEqual([true, expect.not.arrayContaining(["left-full-screen"])]);
   window.page.target.move({ windowState: "normal" });
   await until(() => changes.includes("left-full-screen"));

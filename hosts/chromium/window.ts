@@ -275,9 +275,9 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
     const { bounds } = this;
     const hasNewSize = size.width !== bounds.width || size.height !== bounds.height;
     this.#bounds = this.#isVisible ? { x, y, ...size } : { ...bounds, ...size };
-    // The browser doesn't tell when the user takes the window out of it.
-    if (size.height < bounds.height) this.#leftFullScreen();
     if (hasNewSize) this.changed.raise("resized");
+    // The browser doesn't tell when the user takes the window out of the full screen.
+    if (hasNewSize && this.#isFullScreen) void this.#readState();
     // A new zoom looks like a new size to the page, and its views must stay where they are.
     this.placeViews();
   }
@@ -288,7 +288,7 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
     this.changed.raise("left-full-screen");
   }
 
-  /** The browser tells that a page went out of sight, but not why. */
+  /** The browser tells that a page went out of sight or has another size, but not why. */
   async #readState(): Promise<void> {
     // It may have gone out of sight because it is closing.
     const state = await this.page.target.windowState().catch(() => null);
