@@ -59,8 +59,8 @@ export class BrowserPageDriver implements Driver {
   invalidationEpoch = 0;
   /** Rises with every document of the top frame. */
   documentEpoch = 0;
-  /** Until then nobody waits for the page to stand still: it didn't when somebody did. */
-  restlessUntil = 0;
+  /** A document that didn't stand still when somebody waited for it. Nobody does again until then. */
+  restless: { readonly documentEpoch: number; readonly until: number } | null = null;
   /** The screenshot that coordinates may name. */
   latestVisual: BrowserLatestVisual | null = null;
 

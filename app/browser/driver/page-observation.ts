@@ -80,11 +80,16 @@ function look(
     const isConsistent = ({ observation }: BrowserObservationResult) =>
       observation.consistency === "consistent";
     const first = await lookOnce(driver, page, run, mode);
-    if (isConsistent(first) || clock.monotonic() < driver.restlessUntil) return first;
+    const { documentEpoch, restless } = driver;
+    const isRestless = restless?.documentEpoch === documentEpoch && clock.monotonic() < restless.until;
+    if (isConsistent(first) || isRestless) return first;
     const rests = await comesToRest(driver);
     // The page may go meanwhile. What was seen before is as true as it was.
     const second = await lookOnce(driver, page, run, mode).catch(() => first);
-    if (!rests || !isConsistent(second)) driver.restlessUntil = clock.monotonic() + RESTLESS_MS;
+    const isSameDocument = driver.documentEpoch === documentEpoch;
+    if (isSameDocument && !(rests && isConsistent(second))) {
+      driver.restless = { documentEpoch, until: clock.monotonic() + RESTLESS_MS };
+    }
     return second;
   });
 }
@@ -92,13 +97,15 @@ function look(
 async function comesToRest(driver: BrowserPageDriver): Promise<boolean> {
   const { clock } = driver;
   let isLate = false;
+  // A document that is just being left has none.
+  const see = () => viewportOf(driver).catch(() => null);
   const rest = async () => {
-    let last = await viewportOf(driver);
+    let last = await see();
     let since = clock.monotonic();
     while (!isLate && clock.monotonic() - since < REST_MS) {
       await sleep(clock, REST_CHECK_MS);
-      const next = await viewportOf(driver);
-      if (!sameViewport(last, next)) since = clock.monotonic();
+      const next = await see();
+      if (!last || !next || !sameViewport(last, next)) since = clock.monotonic();
       last = next;
     }
     return true;
@@ -107,7 +114,7 @@ async function comesToRest(driver: BrowserPageDriver): Promise<boolean> {
     isLate = true;
     return false;
   };
-  return inTime(clock, REST_TIMEOUT_MS, rest(), tooLate).catch(() => false);
+  return inTime(clock, REST_TIMEOUT_MS, rest(), tooLate);
 }
 
 async function lookOnce(
