@@ -1,6 +1,8 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Services } from "../companions/services/testing.ts";
-import { connectedUi } from "./control-ui.ts";
+import { choosePath, connectedUi } from "./control-ui.ts";
 import { DevToolsPage, eventually } from "./devtools-page.ts";
 import { type } from "./hands.ts";
 import { Desk, type RunningApplication } from "./running-application.ts";
@@ -121,7 +123,27 @@ it("gets the files that it clicks for, also those that a popup brings, and the u
     expect(structuredContent.download).toMatchObject({ name: "members.csv" });
     await popups.look();
   }
-  expect(await surfaces.all("download")).toEqual([]);
+  expect(await surfaces.all("download-state")).toEqual([]);
+
+  // The user clicks for another one while the agent's is covered.
+  const path = join(desk.folder, "members.csv");
+  await tab.look();
+  await surfaces.place(tab.surfaceId, 600);
+  const page = await DevToolsPage.find(application.port + 1, /\/files$/);
+  await page.run(`document.body.insertAdjacentHTML("beforeend", \`
+    <div onmousemove="isNear = true" onmousedown="isClicked = true" style="position: fixed; inset: 0">
+      <a href="/files/members.csv" style="position: absolute; inset: 60% 0 0">Mine</a></div>\`)`);
+  const getting = call("browser_act", { targetRef, action: "download", ref: tab.refOf("guide.pdf") });
+  await page.until("window.isNear");
+  await surfaces.clickUntil(650, "a click", () => page.run("window.isClicked === true"));
+  for (const type of ["mousePressed", "mouseReleased"]) {
+    await ui.send("Input.dispatchMouseEvent", { type, x: 650, y: 450, button: "left", clickCount: 1 });
+  }
+  await eventually("the user's file", async () => (await surfaces.all("download-state")).length > 0);
+  await page.run("document.body.lastElementChild.remove()");
+  await choosePath(application, path);
+  expect((await getting).structuredContent.download).toMatchObject({ name: "guide.pdf" });
+  await eventually("its end", () => existsSync(path));
 });
 
 it("points at a picture of the page once the user sees it, also when the user has zoomed it", async () => {

@@ -112,6 +112,8 @@ export class VisibleMouse {
   }
 
   readonly #check = ({ button, type }: Parameters) => {
+    // A press that has to be committed is checked again after that.
+    const isLast = !this.#commitGuard || this.#pressing !== null;
     if (type === "mousePressed") this.#pressing = button as BrowserMouseButton;
     if (this.#run.signal.aborted) throw endedOperation();
     this.#run.assertCurrent();
@@ -125,7 +127,7 @@ export class VisibleMouse {
       this.refusal = error;
       throw error;
     }
-    this.#endPress ??= this.#run.user.agentPresses();
+    if (isLast) this.#endPress ??= this.#run.user.agentPresses();
   };
 
   #released(): void {
