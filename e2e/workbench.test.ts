@@ -1,18 +1,20 @@
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { hostname } from "node:os";
+import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { connectedUi } from "./control-ui.ts";
 import { type DevToolsPage, eventually } from "./devtools-page.ts";
 import { Desk, type RunningApplication } from "./running-application.ts";
 import { Surfaces } from "./surfaces.ts";
 
-/** Tells its server when it is clicked, asks before it is left when it should, and tries to reach what it is given. */
-const PAGE = `<!doctype html><title>A page</title><script>
+/** Tells its server when it is clicked, asks before it is left when it should, orders at once, and tries to reach what it is given. */
+const PAGE = `<!doctype html><title>A page</title><form method="post" action="/ordered"><input name="item" value="tea"></form><script>
   const { pathname, searchParams } = new URL(location.href);
   const tell = (what) => fetch("/told" + pathname + "?" + encodeURIComponent(what), { keepalive: true });
   onclick = () => tell("clicked");
   if (pathname === "/letter") addEventListener("beforeunload", (event) => event.preventDefault());
+  if (pathname === "/shop") document.forms[0].submit();
   for (const address of searchParams.getAll("reach")) {
     const socket = () => new Promise((resolve, reject) => {
       Object.assign(new WebSocket(address.replace("http", "ws") + "/ws"), { onopen: resolve, onerror: reject });
@@ -26,7 +28,10 @@ const PAGE = `<!doctype html><title>A page</title><script>
 /** A site in the world outside, which hears what its pages tell. */
 class Site {
   readonly told: string[] = [];
-  readonly #server: Server = createServer(({ url = "" }, response) => {
+  readonly orders: string[] = [];
+  readonly #server: Server = createServer(async (request, response) => {
+    const { method, url = "" } = request;
+    if (method === "POST" && url === "/ordered") this.orders.push(await text(request));
     if (url.startsWith("/told")) this.told.push(decodeURIComponent(url.slice("/told".length)));
     response.setHeader("content-type", "text/html").end(PAGE);
   });
@@ -138,16 +143,38 @@ it("shows an error in the place of a dead host, and goes on from there", async (
   await clickUntilTold(700, "/again?clicked");
 });
 
+async function answer(button: string): Promise<void> {
+  const box = await application.page(/^about:blank/);
+  await box.until("document.querySelector('button')");
+  const found = `[...document.querySelectorAll("button")].find((one) => one.textContent === "${button}")`;
+  await box.run(`void setTimeout(() => ${found}.click())`);
+  await eventually("the end of the question", () => box.hasGone);
+}
+
+it("sends no form again before the user says so, and then with all that was in it", async () => {
+  await act("first", "navigate", { url: `${site.origin}/shop` });
+  await eventually("the order", async () => {
+    const { pageState, url } = await state("first");
+    return url === `${site.origin}/ordered` && pageState === "ready";
+  });
+  await act("first", "navigate", { url: `${site.origin}/again` });
+  await act("first", "back");
+  await eventually("the empty place of the order", async () => {
+    const { canGoForward, pageState } = await state("first");
+    return canGoForward && pageState === "navigation_failed";
+  });
+  const kept = act("first", "reload");
+  await answer("Cancel");
+  expect(await kept).toMatchObject({ ok: false, code: "NAVIGATION_CANCELLED" });
+  expect(site.orders).toEqual(["item=tea"]);
+  const sent = act("first", "reload");
+  await answer("Send again");
+  expect([await sent, site.orders]).toEqual([{ ok: true }, ["item=tea", "item=tea"]]);
+});
+
 it("lets the user stay on a page that asks before it is left", async () => {
   await act("first", "navigate", { url: `${site.origin}/letter` });
   await clickUntilTold(700, "/letter?clicked");
-  const answer = async (button: string) => {
-    const box = await application.page(/^about:blank/);
-    await box.until("document.querySelector('button')");
-    const found = `[...document.querySelectorAll("button")].find((one) => one.textContent === "${button}")`;
-    await box.run(`void setTimeout(() => ${found}.click())`);
-    await eventually("the end of the question", () => box.hasGone);
-  };
   const closing = call("destroyWorkbenchSurface", "first");
   await answer("Stay");
   expect(await closing).toMatchObject({ ok: false, code: "CLOSE_CANCELLED" });

@@ -58,6 +58,8 @@ export interface FailedNavigation {
   readonly code: string;
   readonly errorCode?: number;
   readonly message: string;
+  /** A form was on its way there. */
+  readonly sentForm: boolean;
 }
 
 /** The document that a tab held before its current navigation. */
@@ -157,6 +159,10 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   browserNavigationPromise?: Promise<void>;
   browserNavigationError?: FailedNavigation;
   browserPreviousDocument?: BrowserDocumentSnapshot;
+  /** The latest request for a document was that of a form. */
+  browserSendsForm = false;
+  /** The present document is the answer to a form, which a reload would send again. */
+  browserDocumentOfForm = false;
   browserDownloadNavigation?: BrowserDownloadNavigation;
   /** The file that came in place of the tab's only document. */
   browserDownloadedDocument?: { readonly url: string; readonly name: string };

@@ -9,6 +9,8 @@ export class ChromiumFrame implements Frame {
   readonly page: ChromiumPage;
   readonly parent: ChromiumFrame | null;
   isGone = false;
+  /** What led to its latest document, or leads to the next one, in the browser's words. */
+  navigationType = "";
   /** When the user last did something here, in the clock of `performance`. */
   pressedAt = Number.NEGATIVE_INFINITY;
   #url = "";

@@ -50,10 +50,13 @@ export class HeldRequests {
   }
 
   async #passRequest(session: Session, shown: Protocol.Fetch.RequestPausedEvent): Promise<void> {
-    const { requestId, frameId, request } = shown;
-    const page = this.#frames.find(frameId)?.page;
+    const { requestId, frameId, request, resourceType } = shown;
+    const frame = this.#frames.find(frameId);
+    const page = frame?.page;
     if (page?.isEarly) await page.target.ready.catch(() => {});
-    const form = page?.guard.formFor(request) ?? null;
+    const isDocument = frame && resourceType === "Document";
+    const emptied = isDocument && frame.page.sentForms.restored(frame.navigationType, request);
+    const form = page?.guard.formFor(request) ?? emptied;
     const errorReason = await this.#refusal(
       form ? { ...shown, request: { ...request, method: "POST" } } : shown,
     ).catch((error: Error) => {
@@ -76,6 +79,10 @@ export class HeldRequests {
     const frame = this.#frames.find(frameId);
     // Without the second, it is a download.
     if (frame && resourceType === "Document" && networkId !== undefined) {
+      if (frame.page.sentForms.isSentAgain(frame.navigationType, request)) {
+        frame.page.navigations.failed(networkId, "ERR_CACHE_MISS");
+        return "BlockedByClient";
+      }
       if (!frame.page.guard.mayLoad(frame, request.url, redirectedRequestId !== undefined)) return "Aborted";
       if (!frame.parent) await frame.page.storage.permissions.expect(request.url);
     }

@@ -32,6 +32,7 @@ const NUMBERS: Readonly<Record<string, number>> = {
   ERR_INVALID_RESPONSE: -320,
   ERR_EMPTY_RESPONSE: -324,
   ERR_HTTP2_PROTOCOL_ERROR: -337,
+  ERR_CACHE_MISS: -400,
 };
 
 /** The engine's code in a text such as "net::ERR_BLOCKED_BY_CLIENT.Inspector". */

@@ -4,6 +4,7 @@ import { refused } from "../common/asking.ts";
 import type { ChromiumFrame } from "./frames.ts";
 import type { ChromiumPage } from "./page.ts";
 import { addressToBrowser, addressToShell } from "./private-addresses.ts";
+import { formRequest } from "./sent-forms.ts";
 
 /** The browser holds the request for such a document until the host has answered. */
 const HELD = /^(https?|file):/i;
@@ -70,11 +71,7 @@ export class NavigationGuard {
       "Content-Type": contentType,
       Origin: referrer ? new URL(referrer).origin : "null",
     };
-    return {
-      method: "POST",
-      postData: Buffer.from(body).toString("base64"),
-      headers: Object.entries(all).map(([name, value]) => ({ name, value: String(value) })),
-    };
+    return formRequest(body, all);
   }
 
   hasOwnSession(sessionId: string, frameId: string): void {

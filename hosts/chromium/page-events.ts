@@ -47,6 +47,7 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     const frame = frames.find(frameId);
     // The application learns of a step within the document when it is done.
     if (!frame || /same.?document/i.test(navigationType)) return;
+    frame.navigationType = navigationType;
     history.settle();
     guard.started(frame);
     navigations.started(loaderId, addressToShell(url), frame);

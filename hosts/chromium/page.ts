@@ -29,6 +29,7 @@ import { pictureFrom } from "./picture.ts";
 import { addressToBrowser, toShellForm } from "./private-addresses.ts";
 import { type Command, type ParametersOf, SessionClosed } from "./protocol.ts";
 import { runScript } from "./run-script.ts";
+import { SentForms } from "./sent-forms.ts";
 import type { ChromiumStorage } from "./storage.ts";
 import { Watchdog } from "./watchdog.ts";
 import type { FromPage, MenuPlace, PageSetup, ToPage } from "./wire.ts";
@@ -77,6 +78,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   readonly target: PageTarget;
   readonly devTools: ChromiumDevTools;
   readonly dialogs = new PageDialogs(this);
+  readonly sentForms = new SentForms();
   readonly lists = new PageLists(this);
   readonly keys = new PassingKeys();
   readonly ports = new PagePorts(this);

@@ -62,7 +62,8 @@ function judgeRequest(
   record: NativeWorkbenchSurfaceRecord | null,
   request: StorageRequest,
 ): "allow" | "cancel" | Promise<"allow" | "cancel"> {
-  const { url } = request;
+  const { kind, method, url } = request;
+  if (record && kind === "mainFrame") record.browserSendsForm = method === "POST";
   const policy = record?.kind === "url-preview" ? manager.pdfPolicies.get(owner.previewSession) : undefined;
   const isOfPdfViewer = policy?.requestAllowed(request) === true;
   const isPrivileged = manager.isPrivilegedGatewayTarget(url);

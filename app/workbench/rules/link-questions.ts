@@ -1,5 +1,5 @@
 /**
- * Questions about links that may not be followed where they stand. Nobody waits for the answers, and a surface has one such
+ * Questions about links that may not be followed where they stand, and about forms that would be sent again. Nobody waits for the answers, and a surface has one such
  * question open at a time, however often its page tries.
  */
 
@@ -10,6 +10,7 @@ import { externalProtocolUrl } from "../surface/surface-addresses.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
 import { endPageQuestions } from "./navigation-rules.ts";
+import { speaksChinese } from "./question-language.ts";
 
 /** The link of an artifact preview wants a new window. */
 export async function confirmPopup(
@@ -50,6 +51,26 @@ export async function confirmExternalProtocol(
     cancelButton: 1,
   });
   if (chosen === 0) await manager.options.platform.fileManager.openLink(url);
+}
+
+/** A reload would send the form again that has brought the document, and with it an order. */
+export async function confirmSendingAgain(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+): Promise<boolean> {
+  const texts = speaksChinese(manager.options.platform.application)
+    ? {
+        title: "重新发送表单？",
+        message: "重新加载此页面会再次发送您填写的内容，订单或付款可能会重复。",
+        buttons: ["取消", "重新发送"],
+      }
+    : {
+        title: "Send the form again?",
+        message:
+          "Loading this page again sends what you entered again. An order or a payment may be repeated.",
+        buttons: ["Cancel", "Send again"],
+      };
+  return (await ask(manager, record, { ...texts, defaultButton: 0, cancelButton: 0 })) === 1;
 }
 
 /** Answers the button's index; null when the question could not be asked, or its surface has gone meanwhile. */

@@ -283,6 +283,8 @@ export function noteBrowserNavigationFailure(
     code,
     ...(errorCode !== undefined && { errorCode }),
     message: `Page navigation failed (${code}). The tab is still available, but its document is not ready.`,
+    // The engine would have to send the form again to get the document back.
+    sentForm: record.browserSendsForm || code === "ERR_CACHE_MISS",
   };
   invalidateBrowserAnchors(record);
   setPhysicalVisibility(manager, record, false);

@@ -72,7 +72,7 @@ export function addressOf(record: NativeWorkbenchSurfaceRecord): string {
   return isOnTheWeb(url) ? url : BROWSER_BLANK_URL;
 }
 
-export function toldFailure({ address, ...failure }: FailedNavigation): BrowserNavigationError {
+export function toldFailure({ address, sentForm, ...failure }: FailedNavigation): BrowserNavigationError {
   return { url: toldAddress(address), ...failure };
 }
 

@@ -36,6 +36,7 @@ export function navigationStarted(
     record.documentUrl = address;
   }
   if (!sameDocument) {
+    record.browserSendsForm = false;
     record.pointer?.navigationStarted();
     record.browserDocumentReady = false;
     record.browserRuntimeException = false;
@@ -85,6 +86,7 @@ export function navigationCommitted(
   record.browserDownloadNavigation = undefined;
   record.permissions.rejectPending();
   record.leaveAnswer.forget();
+  record.browserDocumentOfForm = record.browserSendsForm;
   // A preview may follow links to other sites. What those answer says nothing about the preview.
   const isOwn = record.kind === "url-preview" || isPreviewOwn(record, url);
   if (isOwn && (status === 410 || record.workingPreview.lease === "ended")) {

@@ -1,4 +1,4 @@
-import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
+import { DesktopBrowserError, notStarted } from "../../browser/desktop-browser-error.ts";
 import { messageOf } from "../../core/message-of.ts";
 import type { AppWindow } from "../../platform/windows.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
@@ -7,6 +7,7 @@ import type {
   NativeWorkbenchNavigationRequest,
 } from "../native-workbench-surface-contract.ts";
 import { reportPrivilegedGatewayBlock, v2TopLevelNavigationAllowed } from "../rules/gateway-isolation.ts";
+import { confirmSendingAgain } from "../rules/link-questions.ts";
 import {
   endHangingScript,
   isDocumentHidden,
@@ -170,7 +171,7 @@ async function reload(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   { ignoreCache = false, signal }: NavigateOptions,
-): Promise<undefined> {
+): Promise<NativeWorkbenchResult | undefined> {
   const { browserNavigationError, contents, documentUrl, kind } = record;
   if (kind !== "url-preview") {
     // Its first document is on its way. A reload would break that off, and reload the empty page before it.
@@ -179,8 +180,16 @@ async function reload(
     return;
   }
   const failedUrl = browserNavigationError?.address;
+  const ofForm = browserNavigationError?.sentForm ?? record.browserDocumentOfForm;
+  // What was in the form is known to the engine alone, also behind its own page in place of one that failed.
+  const isEngines = ofForm && contents.url.startsWith("chrome-error:");
   const isThere = hasDocument(record);
-  const isShown = isThere && (failedUrl === undefined || tabAddress(failedUrl) === tabAddress(contents.url));
+  const isSame = failedUrl === undefined || tabAddress(failedUrl) === tabAddress(contents.url);
+  const isShown = isEngines || (isThere && isSame);
+  if (ofForm && isShown && !(await maySendAgain(manager, record, signal))) {
+    const message = "The page was not loaded again, as that would send its form again.";
+    return failure("NAVIGATION_CANCELLED", message);
+  }
   const url = failedUrl || (isThere && contents.url) || documentUrl;
   await loadBrowserDocument(
     manager,
@@ -188,6 +197,21 @@ async function reload(
     url,
     isShown ? { reload: true, ignoreCache, signal } : { signal },
   );
+}
+
+/** The agent must not repeat an order, and has nobody to ask. */
+async function maySendAgain(
+  manager: NativeWorkbenchSurfaceManager,
+  record: NativeWorkbenchSurfaceRecord,
+  signal: AbortSignal | undefined,
+): Promise<boolean> {
+  const { browserNavigationCommands: commands, targetRef } = record;
+  if (signal) {
+    const message = "Loading this page again would send its form again. Only the user may do that.";
+    throw notStarted(new DesktopBrowserError("NAVIGATION_BLOCKED", message, 409, { targetRef }));
+  }
+  const isAgreed = await confirmSendingAgain(manager, record);
+  return isAgreed && manager.isCurrent(record) && record.browserNavigationCommands === commands;
 }
 
 function endFind(record: NativeWorkbenchSurfaceRecord): void {

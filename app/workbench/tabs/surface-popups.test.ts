@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from "vitest";
+import type { MemoryPage } from "../../../hosts/memory/page.ts";
 import type { MemoryView } from "../../../hosts/memory/views.ts";
 import { GATEWAY, SITE, settle, TestWorkbench } from "../testing.ts";
 
@@ -171,6 +172,29 @@ it("shows a tab whose server stays silent, closes it without asking, and saves i
   expect(bench.told("tab", "download-state").at(-1)).toMatchObject({ downloadState: "completed" });
   expect([file.disposed, bench.told(file.id).at(-1)]).toEqual([true, "browser-closed"]);
   expect([page.disposed, bench.state(page.id)]).toMatchObject([false, { url: POPUP, pageState: "ready" }]);
+});
+
+it("loads the answer to a form again only if the user wants that, and never for the agent", async () => {
+  await bench.openTab("tab");
+  bench.page("tab").click();
+  const form = { contentType: "text/plain", body: new Uint8Array([1]) };
+  const { contents, id: surfaceId } = recordOf(bench.page("tab").openWindow(POPUP, { form }));
+  await settle();
+  const reload = () => bench.navigate(surfaceId, "reload");
+  const reloads = () => bench.host.asked("page.reload").length;
+  bench.host.answers.askUser = ({ cancelButton = -1 }) => cancelButton;
+  expect([await reload(), reloads()]).toMatchObject([{ ok: false, code: "NAVIGATION_CANCELLED" }, 0]);
+  const { signal } = new AbortController();
+  const request = { version: 4, surfaceId, action: "reload" } as const;
+  await expect(bench.manager.navigateSurface(request, { signal })).rejects.toMatchObject({
+    code: "NAVIGATION_BLOCKED",
+  });
+  bench.host.answers.askUser = () => 1;
+  expect([await reload(), reloads()]).toEqual([{ ok: true }, 1]);
+  (contents as MemoryPage).navigate(SITE);
+  await settle();
+  bench.host.answers.askUser = () => 0;
+  expect(await reload()).toEqual({ ok: true });
 });
 
 it("keeps nothing of a popup that has closed", async () => {
