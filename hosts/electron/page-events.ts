@@ -83,6 +83,7 @@ export function raisePageEvents(page: ElectronPage, contents: WebContents): void
     if (refused(page.keyPressed, { key, code, control, alt, meta, shift })) event.preventDefault();
   });
   let isHeld = false;
+  // Whether their letters are small or capital is not to be relied on.
   contents.on("before-mouse-event", (_event, { modifiers = [], type }) => {
     const wasHeld = isHeld;
     if (type === "mouseDown") {
@@ -90,7 +91,7 @@ export function raisePageEvents(page: ElectronPage, contents: WebContents): void
       page.mousePressed.raise();
       page.pressed.raise();
     } else if (type === "mouseMove" || type === "mouseUp") {
-      isHeld = type === "mouseMove" && modifiers.some((held) => held.endsWith("buttondown"));
+      isHeld = type === "mouseMove" && modifiers.some((held) => /buttondown$/i.test(held));
       if (isHeld) page.mouseDragged.raise();
       else if (wasHeld) page.mouseReleased.raise();
     }

@@ -137,6 +137,23 @@ test("a page of a hidden window asks by itself whether to leave it", () => {
   expect(box.mock.calls).toEqual([[native, question], [question]]);
 });
 
+test("a button is up at the latest when the mouse moves without it", () => {
+  const events: string[] = [];
+  page.mousePressed.listen(() => events.push("pressed"));
+  page.mouseDragged.listen(() => events.push("dragged"));
+  page.mouseReleased.listen(() => events.push("released"));
+  const mouse = (type: string, ...modifiers: string[]) =>
+    contents.emit("before-mouse-event", {}, { type, modifiers });
+  mouse("mouseMove");
+  mouse("mouseDown", "leftButtonDown");
+  mouse("mouseMove", "leftButtonDown");
+  mouse("mouseUp");
+  mouse("mouseMove");
+  mouse("mouseDown", "leftbuttondown");
+  mouse("mouseMove", "shift");
+  expect(events).toEqual(["pressed", "dragged", "released", "pressed", "released"]);
+});
+
 test("an embedded page keeps its zoom on another site, and Control with the wheel changes it", () => {
   contents = new Contents();
   page = new ElectronPage(contents as unknown as WebContents, storage, { zoomMode: "isolated" });
