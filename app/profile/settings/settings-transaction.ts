@@ -15,7 +15,11 @@ import type { DesktopCredential } from "../credential/desktop-credential.ts";
 import type { SecretStorage } from "../credential/secret-storage.ts";
 import { readOptionalDesktopText } from "../read-optional-text.ts";
 import { boundTo, type RecoveryProtocolResult, type RecoveryState } from "../recovery/recovery-protocol.ts";
-import { RECOVERY_LOCK_TIMEOUT_SECONDS, type RecoveryRunner } from "../recovery/recovery-runner.ts";
+import {
+  INSPECTION_FAILED,
+  RECOVERY_LOCK_TIMEOUT_SECONDS,
+  type RecoveryRunner,
+} from "../recovery/recovery-runner.ts";
 import { assertRoomForChanges } from "./room-for-changes.ts";
 import type { SettingsGateway, SettingsPause } from "./settings-gateway.ts";
 
@@ -251,7 +255,8 @@ export class SettingsTransaction {
   /** Looks at the profile after a failed commit, and shows the boot page when only the user can repair it. */
   async #needsRecovery(profile: DesktopProfilePaths): Promise<boolean> {
     const inspection = await this.#deps.runner.inspectDesktopProfile(profile);
-    if (!this.#isActive(profile)) return false;
+    // What could not be looked at is for the gateway's return to judge, which closes no web page for it.
+    if (!this.#isActive(profile) || inspection.stable_code === INSPECTION_FAILED) return false;
     const isRequired = inspection.outcome === "recovery_required";
     if (isRequired) this.#deps.restoreMainWindowToBootPage();
     this.#keepInspection(inspection);

@@ -336,6 +336,16 @@ describe.concurrent("settings, with the real recovery engine", { timeout: 60_000
     expect(settings.gateway.calls).toEqual(["stop"]);
   });
 
+  it("leaves a profile that cannot be looked at to the gateway's return", async ({ settings }) => {
+    await settings.configure();
+    settings.gateway.run();
+    settings.gateway.whileStopping = () =>
+      settings.profile.control.setFaults([{ id: "unseen", at: "recovery inspect", do: "exit", code: 1 }]);
+    await expect(settings.save.saveDesktopSettings({ model: "m" })).rejects.toThrow("inspect_failed");
+    expect(settings.restoreMainWindowToBootPage).not.toHaveBeenCalled();
+    expect(settings.gateway.calls).toEqual(["stop", "open"]);
+  });
+
   it.for<[string, string]>([
     ["[mine]\nlist = [1,", "repair it before saving"],
     ['[mine]\nname = "Andr\xe9"', "config.toml holds characters that are not UTF-8"],
