@@ -301,7 +301,8 @@ test("the user drags over an embedded view: words, a slider, a thing from one pl
     html(`<style>* { position: fixed; margin: 0; width: 200px; height: 20px; font: 20px/20px monospace }</style>
       <p>words to choose</p>
       <input id="slider" type="range" value="0" style="top: 40px">
-      <b draggable="true" ondragstart="event.dataTransfer.setData('text', 'it')" style="top: 80px">take</b>
+      <b draggable="true" ondragstart="event.dataTransfer.setData('text', 'it')"
+        ondragend="textContent = event.dataTransfer.dropEffect" style="top: 80px">take</b>
       <i ondragover="event.preventDefault()" ondrop="textContent = event.dataTransfer.getData('text')"
         style="top: 120px">here</i>`),
   );
@@ -313,7 +314,7 @@ test("the user drags over an embedded view: words, a slider, a thing from one pl
   await view.page.load("pellowmarsh-artifact://one/");
   const { devTools } = window.page;
   devTools.attach("1.3");
-  const drag = async (from: readonly [number, number], to: readonly [number, number]) => {
+  const drag = async (from: readonly [number, number], to: readonly [number, number], key = "") => {
     const mouse = (type: string, [x, y]: readonly [number, number], buttons: number) => {
       const place = { x: x + 100, y: y + 100 };
       return devTools.send("Input.dispatchMouseEvent", {
@@ -330,6 +331,7 @@ test("the user drags over an embedded view: words, a slider, a thing from one pl
       // A hand is no quicker than the page.
       await view.page.runScript("new Promise(requestAnimationFrame)");
     }
+    if (key) await devTools.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key, code: key });
     await mouse("mouseReleased", to, 0);
   };
   const inView = (script: string) => view.page.runScript(script);
@@ -342,9 +344,21 @@ test("the user drags over an embedded view: words, a slider, a thing from one pl
   await until(async () => (await inView("slider.value")) === "50");
   await drag([10, 90], [10, 130]);
   await until(async () => (await inView("document.querySelector('i').textContent")) === "it");
+  await inView("document.querySelector('i').textContent = 'here'");
+  await drag([10, 90], [10, 130], "Escape");
+  await until(async () => (await inView("document.querySelector('b').textContent")) === "none");
+  expect(await inView("document.querySelector('i').textContent")).toBe("here");
   // The mouse is free again.
   await drag([1, 10], [62, 10]);
   await until(async () => (await inView("String(getSelection())")) === "words");
+
+  // The user clicks into a page that hangs, and then closes it.
+  void inView("setTimeout(() => { for (;;); })");
+  for (const type of ["mousePressed", "mouseReleased"]) {
+    await devTools.send("Input.dispatchMouseEvent", { type, x: 110, y: 110, button: "left", clickCount: 1 });
+  }
+  view.page.close({ askPage: false });
+  await until(() => view.isDestroyed);
   window.destroy();
 });
 

@@ -31,6 +31,22 @@ export class ViewPointer {
     if (type === "mouseReleased") void this.#release();
   }
 
+  /** The user has given up what they drag, or the view has gone from under it. Answers whether there was anything. */
+  cancel(): boolean {
+    const data = this.#carried;
+    if (!data) return false;
+    this.#carried = null;
+    this.#hasEntered = false;
+    this.#page.command("Input.dispatchDragEvent", { type: "dragCancel", x: 0, y: 0, data });
+    return true;
+  }
+
+  /** The view has gone, and will never hear of the button's release. */
+  leave(): void {
+    this.cancel();
+    if (this.#isHeld) void this.#release();
+  }
+
   #take(session: Session, data: Protocol.Input.DragData): void {
     if (this.#isHeld) this.#carried = data;
     // The user was quicker: nothing has moved.
@@ -51,9 +67,13 @@ export class ViewPointer {
   /** The agent carries what it drags by itself. */
   async #release(): Promise<void> {
     this.#isHeld = false;
-    const { session } = await this.#page.target.ready;
-    // Its answer comes once the page has begun whatever the last movement began.
-    await session.send("Runtime.evaluate", { expression: "0" });
-    if (!this.#isHeld) session.command("Input.setInterceptDrags", { enabled: false });
+    try {
+      const { session } = await this.#page.target.ready;
+      // Its answer comes once the page has begun whatever the last movement began.
+      await session.send("Runtime.evaluate", { expression: "0" });
+    } catch {
+      // The page has another document, or has gone with the click.
+    }
+    if (!this.#isHeld) this.#page.command("Input.setInterceptDrags", { enabled: false });
   }
 }

@@ -191,6 +191,7 @@ export class ChromiumView implements View, PagePlace {
       const { type, press } = message;
       this.page.lists.isUsersPress = true;
       if (type === "down" && refused(this.page.keyPressed, press)) return;
+      if (type === "down" && press.key === "Escape" && this.#pointer.cancel()) return;
       // The engine keeps this way out free, but not for keys that come from another program.
       if (this.#fillsScreen && press.key === "Escape") return this.#leaveFullScreen();
       this.page.keys.add(this.page.target.ready.then(({ session }) => sendKey(session, type, press, false)));
@@ -247,6 +248,7 @@ export class ChromiumView implements View, PagePlace {
   #stopDrawing(): void {
     if (!this.#isDrawn) return;
     this.#isDrawn = false;
+    this.#pointer.leave();
     this.page.command("Page.stopScreencast");
     const isAway = this.#window?.isVisible !== true || this.#window.isMinimized;
     this.#tellOwner({ kind: "dropView", view: this.id, isAway });
