@@ -15,6 +15,7 @@ const PAGE = `<!doctype html><title>A page</title><form method="post" action="/o
   onclick = () => tell("clicked");
   if (pathname === "/letter") addEventListener("beforeunload", (event) => event.preventDefault());
   if (pathname === "/shop") document.forms[0].submit();
+  if (pathname === "/made") location.href = URL.createObjectURL(new Blob(["Made"], { type: "text/html" }));
   for (const address of searchParams.getAll("reach")) {
     const socket = () => new Promise((resolve, reject) => {
       Object.assign(new WebSocket(address.replace("http", "ws") + "/ws"), { onopen: resolve, onerror: reject });
@@ -31,6 +32,7 @@ class Site {
   readonly orders: string[] = [];
   readonly #server: Server = createServer(async (request, response) => {
     const { method, url = "" } = request;
+    if (url === "/mail") response.setHeader("location", "mailto:shop@site.test").statusCode = 302;
     if (method === "POST" && url === "/ordered") this.orders.push(await text(request));
     if (url.startsWith("/told")) this.told.push(decodeURIComponent(url.slice("/told".length)));
     response.setHeader("content-type", "text/html").end(PAGE);
@@ -141,6 +143,23 @@ it("shows an error in the place of a dead host, and goes on from there", async (
   expect(await state("first")).toMatchObject({ url, pageState: "navigation_failed" });
   expect(await act("first", "navigate", { url: `${site.origin}/again` })).toEqual({ ok: true });
   await clickUntilTold(700, "/again?clicked");
+});
+
+it("stays on its page when a server or the page itself leads out of the web", async () => {
+  const before = await state("first");
+  expect(await act("first", "navigate", { url: `${site.origin}/mail` })).toMatchObject({
+    ok: false,
+    message: "This address leads to another one, which tabs may not open.",
+  });
+  expect((await state("first")).url).toBe(before.url);
+  await act("first", "navigate", { url: `${site.origin}/made` });
+  const blocked = () => surfaces.told("first", "blocked-action");
+  await eventually("the refusal of what the page has made", async () => (await blocked()).length > 1);
+  expect((await blocked()).slice(-2)).toMatchObject([
+    { action: "redirect", targetUrl: "mailto:shop@site.test" },
+    { action: "navigation", targetUrl: expect.stringMatching(/^blob:/) },
+  ]);
+  await clickUntilTold(700, "/made?clicked");
 });
 
 async function answer(button: string): Promise<void> {

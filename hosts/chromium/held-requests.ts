@@ -95,6 +95,9 @@ export class HeldRequests {
 
   async #passAnswer(session: Session, shown: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { requestId, frameId, responseStatusCode: responseCode } = shown;
+    if (this.#isLedAstray(shown)) {
+      return void (await session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }));
+    }
     const headers = this.#storageOf(frameId)?.requests.answered(shown);
     if (!headers || responseCode === undefined)
       return void (await session.send("Fetch.continueRequest", { requestId }));
@@ -102,6 +105,17 @@ export class HeldRequests {
       values.map((value) => ({ name, value })),
     );
     await session.send("Fetch.continueResponse", { requestId, responseCode, responseHeaders });
+  }
+
+  /** A redirect that leaves the web brings no other request that could be held. Answers whether it is refused. */
+  #isLedAstray({ frameId, networkId, request, resourceType, ...answer }: Protocol.Fetch.RequestPausedEvent) {
+    const { responseHeaders = [], responseStatusCode: status = 0 } = answer;
+    const frame = this.#frames.find(frameId);
+    if (!frame || resourceType !== "Document" || networkId === undefined) return false;
+    const location = responseHeaders.find(({ name }) => name.toLowerCase() === "location")?.value;
+    if (status < 300 || status > 399 || !location || !URL.canParse(location, request.url)) return false;
+    const { href, protocol } = new URL(location, request.url);
+    return !/^https?:$/.test(protocol) && !frame.page.guard.mayLoad(frame, href, true);
   }
 
   /** The right answer is remembered by the browser; a wrong one brings the question again. */

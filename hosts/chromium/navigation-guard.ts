@@ -98,6 +98,13 @@ export class NavigationGuard {
     this.#isRequested = true;
   }
 
+  /** A page wants to show a document of its own, which its script holds back. */
+  made(frame: ChromiumFrame, url: string): void {
+    if (!this.#ask(frame, addressToShell(url), false, frame)) return;
+    this.#next = { frame, url };
+    this.#loadNext(frame);
+  }
+
   started(frame: ChromiumFrame): void {
     if (frame.parent) return;
     if (!this.#isRequested) this.#mayLeave = true;

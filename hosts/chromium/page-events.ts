@@ -219,6 +219,8 @@ export function receiveFromPage(
     page.zoomChanged.raise();
   } else if (message.kind === "form") {
     page.popups.sentForm = message.form;
+  } else if (message.kind === "document") {
+    if (frame) page.guard.made(frame, message.url);
   } else if (message.kind === "menu") {
     page.menu = { x: message.menu.x, y: message.menu.y, context };
     page.menuPlace = page.place.kind === "window" ? message.place : null;

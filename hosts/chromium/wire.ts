@@ -151,6 +151,7 @@ export type FromPage =
     }
   | { readonly kind: "darkness"; readonly isDark: boolean }
   | { readonly kind: "form"; readonly form: SentForm }
+  | { readonly kind: "document"; readonly url: string }
   | { readonly kind: "portMessage"; readonly port: number; readonly data: unknown }
   | { readonly kind: "portClosed"; readonly port: number }
   | { readonly kind: "fullScreen"; readonly entered: boolean }

@@ -31,6 +31,9 @@ export function judgeNavigation(
   }
   if (!v2TopLevelNavigationAllowed(manager, record, url)) {
     request.refuse();
+    if (isRedirect && isTopFrame && record.browserNavigationOwner) {
+      record.browserNavigationOwner.isRefused = true;
+    }
     reportPrivilegedGatewayBlock(manager, record, url);
     if (!isRedirect && record.lastPress.isRecent && externalProtocolUrl(url)) {
       manager.confirmExternalProtocol(record, url).catch(() => {});

@@ -215,7 +215,7 @@ async function settle(
       const isDownload = record.browserDownloadNavigation?.generation === load.generation;
       if (stayOnDocument(manager, record) && !isDownload) return;
     }
-    if (codeOf(failure) === "ERR_ABORTED") throw pageChanged(record);
+    if (codeOf(failure) === "ERR_ABORTED") throw load.isRefused ? sentAstray(record) : pageChanged(record);
     if (!load.isCurrent) throw codeOf(failure) === "gone" ? targetClosed() : failure;
     if (!record.browserNavigationError) {
       const { number } = failure as { readonly number?: number };
@@ -432,6 +432,11 @@ function loadError(
 export function pageChanged(record: NativeWorkbenchSurfaceRecord): DesktopBrowserError {
   const message = "Another navigation replaced this request. Inspect the current tab.";
   return loadError("PAGE_CHANGED", message, record, "unknown");
+}
+
+function sentAstray(record: NativeWorkbenchSurfaceRecord): DesktopBrowserError {
+  const message = "This address leads to another one, which tabs may not open.";
+  return loadError("NAVIGATION_BLOCKED", message, record, "unknown");
 }
 
 function navigationCancelled(record: NativeWorkbenchSurfaceRecord): DesktopBrowserError {

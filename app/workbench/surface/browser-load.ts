@@ -7,6 +7,8 @@ export interface BrowserNavigationOwner {
   /** The engine has begun this very navigation. */
   started: boolean;
   readonly cancelled: boolean;
+  /** A server has sent it on to where no tab may go. */
+  isRefused: boolean;
   /** The address may still turn out to be a file that the user saves. */
   manualDownload: boolean;
   readonly downloadAccepted: boolean;
@@ -28,6 +30,7 @@ export class TabLoad implements BrowserNavigationOwner {
   readonly generation: number;
   started = false;
   cancelled = false;
+  isRefused = false;
   downloadAccepted = false;
   isHeldBack = false;
   manualDownload: boolean;

@@ -1,5 +1,6 @@
 import type { WireMenu } from "../wire.ts";
 import { isEditable } from "./editable.ts";
+import { holdOwnDocuments } from "./hold-documents.ts";
 import type { HostLine } from "./host-line.ts";
 import { watchLists } from "./open-list.ts";
 import { watchForms } from "./watch-forms.ts";
@@ -13,6 +14,7 @@ export function watchPage(line: HostLine, place: "window" | "view"): void {
   for (const name of ["keydown", "mousedown", "click"] as const) {
     addEventListener(name, (event) => event.isTrusted && line.tell({ kind: "press" }), { capture: true });
   }
+  holdOwnDocuments(line);
   watchForms(line);
   addEventListener(
     "wheel",
