@@ -224,12 +224,22 @@ it("stays beside the element while the page scrolls and zooms, whatever is being
 
   await editor.send("Input.insertText", { text: "波" });
   await eventually("the draft", async () => (await last("annotation-draft-change")).body === "波");
+
+  // The window goes away and comes back, and the user writes on.
+  const { windowId } = (await ui.send("Browser.getWindowForTarget")) as { readonly windowId: number };
+  for (const windowState of ["minimized", "normal"]) {
+    await ui.send("Browser.setWindowBounds", { windowId, bounds: { windowState } });
+    const isShown = async () => !Number.isNaN((await editorPlace()).left);
+    await eventually("the editor, or none", async () => (await isShown()) === (windowState === "normal"));
+  }
+  await press("!", 49, "!");
+  await eventually("more of the draft", async () => (await last("annotation-draft-change")).body === "波!");
 });
 
 it("keeps what was written when the page goes, in a field of the Control UI", async () => {
   const page = await embedded(new RegExp(`^${url}$`));
   await page.run("document.querySelector('my-box').remove()");
-  await ui.until("document.querySelector('#note')?.value === '波'");
+  await ui.until("document.querySelector('#note')?.value === '波!'");
   await ui.until("document.activeElement.id === 'note'");
   await pressEnter();
   await ui.until("document.querySelectorAll('.notes li').length === 3");
