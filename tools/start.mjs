@@ -1,6 +1,6 @@
 /**
- * Builds the application and starts it; `npm start -- --help` tells the options. Ends with its exit status. Ctrl-C reaches
- * the application itself, which quits as if the user had asked.
+ * Builds the application and starts it; `npm start -- --help` tells the options. Ends with its exit status. Ctrl-C goes
+ * to the application, which quits as if the user had asked.
  */
 import { spawn } from "node:child_process";
 import { mkdirSync, readFileSync } from "node:fs";
@@ -139,14 +139,19 @@ const environment = {
   ...(await checkoutEnvironment()),
   PELLOWMARSH_START_AGAIN_STATUS: String(START_AGAIN),
 };
+/**
+ * A terminal sends Ctrl-C to every process that belongs to it. The gateway would end its tasks, and a save break off, while
+ * the application still asks whether to quit: so it stands apart, and gets the signal from here. Windows kills instead.
+ */
+const standsApart = process.platform !== "win32";
 let child = launch(startedAt, links);
-// A terminal sends Ctrl-C to the application too; this process only waits for it.
-process.on("SIGINT", () => {});
+process.on("SIGINT", () => standsApart && child.kill("SIGINT"));
 for (const signal of ["SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill());
 
 function launch(since, toOpen) {
   const launched = spawn(program, [...first, ...own, ...toOpen], {
     stdio: "inherit",
+    detached: standsApart,
     env: { ...environment, PELLOWMARSH_START_TIME: String(since) },
   });
   launched.on("error", (error) => {
