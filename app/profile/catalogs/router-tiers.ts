@@ -67,6 +67,13 @@ export function defaultRouterTiers(provider: string, mode: RouterMode): RouterTi
   return structuredClone(ladder);
 }
 
+/** A model belongs to its provider: the tiers of another one say nothing about it. */
+export function tiersOfProvider(provider: string, tiers: RouterTierLadder): RouterTierLadder {
+  return Object.fromEntries(
+    Object.entries(tiers).filter(([, tier]) => tier.provider.trim().toLowerCase() === provider),
+  );
+}
+
 export function routerDefaultModel(tiers: RouterTierLadder, defaultTier: string): string {
   for (const name of [defaultTier, "c1", "c0"]) {
     const model = Object.hasOwn(tiers, name) ? tiers[name]?.model : undefined;

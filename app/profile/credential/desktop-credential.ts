@@ -19,6 +19,7 @@ import {
   type RouterTierLadder,
   routerDefaultModel,
   type TextRouterTier,
+  tiersOfProvider,
 } from "../catalogs/router-tiers.ts";
 import {
   DesktopRoutingConfigurationError,
@@ -106,6 +107,7 @@ export function normalizeDesktopCredential(
   const routerMode = routerModeForModelRoutingMode(modelRoutingMode, provider);
   const routerDefaultTier = normalizeTextTier(stored.routerDefaultTier);
   const routerTiers = normalizeRouterTiers(stored.routerTiers, defaultRouterTiers(provider, routerMode));
+  const ownTiers = tiersOfProvider(provider, routerTiers);
   const routerPresetBinding = normalizeRouterPresetBinding(stored.routerPresetBinding);
   // One that this version doesn't know passes through, as providers do.
   const searchProvider = text(stored.searchProvider).trim().toLowerCase() || DEFAULT_SEARCH_PROVIDER;
@@ -119,7 +121,7 @@ export function normalizeDesktopCredential(
   const growthOnboardingReceipt = parseDesktopOnboardingReceipt(stored.growthOnboardingReceipt);
   return {
     provider,
-    model: text(stored.model) || routerDefaultModel(routerTiers, routerDefaultTier) || defaults.model,
+    model: text(stored.model) || routerDefaultModel(ownTiers, routerDefaultTier) || defaults.model,
     baseUrl: text(stored.baseUrl) || defaults.baseUrl,
     apiKeyEnv: text(stored.apiKeyEnv) || defaults.apiKeyEnv,
     encryptedApiKey: text(stored.encryptedApiKey),

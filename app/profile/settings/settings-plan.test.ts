@@ -153,6 +153,13 @@ test.each<[string, typeof routed | null, string, object, object]>([
       routerTiers: { c1: { provider: "gemini" } },
     },
   ],
+  [
+    "the same for one that has no router",
+    { ...direct, baseUrl: "https://file" },
+    file("anthropic", direct.model, `${BOUND}${tier("openai")}`),
+    {},
+    { model: "claude-sonnet-4-5", modelRoutingMode: "direct" },
+  ],
   ["no credential at all", null, file("openai", "own"), {}, own],
   [
     "no credential and a page's whole form",
