@@ -19,7 +19,24 @@ export function credentialSinceImport(
   config: string | null,
   open: OpenImport | null,
 ): DesktopCredential | null {
-  return (saved && importedCredential(config, open)) ?? saved;
+  return saved && (importedCredential(config, open) ?? withServiceOfFile(saved, config));
+}
+
+/**
+ * In an imported profile, the Control UI chooses the service, in `config.toml`. A key stays with the service that it was given
+ * for: whoever is shown that one would give its next key to another.
+ */
+function withServiceOfFile(saved: DesktopCredential, config: string | null): DesktopCredential {
+  if (saved.configAuthority !== "profile" || config === null) return saved;
+  if (!serviceOf(readTomlTable(config, "llm") ?? {}).provider) return saved;
+  const { provider, model, baseUrl, apiKeyEnv, ...routing } = credentialOfConfigText(config);
+  const { modelRoutingMode, routerDefaultTier, routerMode, routerPresetBinding, routerTiers } = routing;
+  return {
+    ...saved,
+    ...{ provider, model, baseUrl, apiKeyEnv },
+    ...{ modelRoutingMode, routerMode, routerDefaultTier, routerTiers, routerPresetBinding },
+    encryptedApiKey: provider === saved.provider ? saved.encryptedApiKey : "",
+  };
 }
 
 /** For a profile without a credential: that of the service that its `config.toml` names. Null when more than the key is missing. */

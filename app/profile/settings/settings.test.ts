@@ -539,6 +539,8 @@ disable_network_observability = true\nproduct_analytics_enabled = false\n[mine]\
     // A new key is for the provider that the file names by now.
     const mine = "# mine\r\n[llm]\r\nprovider = 'anthropic'\r\napi_key_env = 'MY_KEY'\r\n";
     writeFileSync(settings.profile.config, mine);
+    const shown = { provider: "anthropic", modelRoutingMode: "direct", apiKeyConfigured: false };
+    expect(await settings.save.loadDesktopSettings()).toMatchObject(shown);
     settings.gateway.run();
     await settings.save.saveDesktopSettings({ apiKey: "new" });
     expect(settings.gateway.calls).toEqual(["stop", "open"]);
