@@ -18,10 +18,10 @@ import { SiteLogins } from "./rules/site-authentication.ts";
 import { SurfacePermissions } from "./rules/surface-permissions.ts";
 import { TabAnnouncement } from "./rules/tab-announcement.ts";
 import type { BrowserElementAnchor } from "./surface/browser-anchors.ts";
-import type { BrowserNavigationOwner } from "./surface/browser-load.ts";
 import { DocumentReports } from "./surface/document-reports.ts";
 import type { PreviewMode } from "./surface/surface-addresses.ts";
 import type { SurfaceRect } from "./surface/surface-geometry.ts";
+import { TabNavigation } from "./surface/tab-navigation.ts";
 import type { WorkbenchResourceReservation } from "./surface/workbench-resource-budget.ts";
 import { DevToolsChannel } from "./tabs/devtools-channel.ts";
 import type { BrowserCloseWatchdog } from "./tabs/tab-close.ts";
@@ -48,35 +48,6 @@ export interface SurfaceIdentity {
   readonly previewSession: Storage;
   readonly view: View;
   readonly resourceReservation: WorkbenchResourceReservation;
-}
-
-/** Why a tab holds no document. `toldFailure` makes of it what others are told. */
-export interface FailedNavigation {
-  /** Whole, as somebody may try it again. */
-  readonly address: string;
-  /** "ERR_…", as the engine names it, or one of our own. */
-  readonly code: string;
-  readonly errorCode?: number;
-  readonly message: string;
-  /** A form was on its way there. */
-  readonly sentForm: boolean;
-}
-
-/** The document that a tab held before its current navigation. */
-export interface BrowserDocumentSnapshot {
-  readonly url: string;
-  readonly ready: boolean;
-  readonly stopped: boolean;
-  readonly error: FailedNavigation | undefined;
-}
-
-/** A response of the main frame that is no document but a file to save. */
-export interface BrowserDownloadNavigation {
-  readonly url: string;
-  /** The `browserNavigationGeneration` that it belongs to. */
-  readonly generation: number;
-  /** The engine has handed the download over. */
-  confirmed?: boolean;
 }
 
 /**
@@ -139,36 +110,13 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   removeZoomShortcuts: () => void = () => {};
 
   // Document
-  documentUrl: string;
-  initialDocumentCommitted = false;
+  readonly navigation: Readonly<TabNavigation>;
   /** Every new main document raises it. */
   documentCount = 0;
   /** Every new main document and every step within one raises it. */
   annotationDocumentGeneration = 0;
   readonly reports: DocumentReports;
 
-  // A browser tab's navigation
-  browserDocumentReady = false;
-  browserNavigationStopped = false;
-  /** How often the user or the agent has sent the tab somewhere. Where its page goes by itself does not count. */
-  browserNavigationCommands = 0;
-  /** Each load of ours and each navigation of the page raises it. */
-  browserNavigationGeneration = 0;
-  /** The load of ours that is under way, and how it ends. */
-  browserNavigationOwner?: BrowserNavigationOwner;
-  browserNavigationPromise?: Promise<void>;
-  browserNavigationError?: FailedNavigation;
-  browserPreviousDocument?: BrowserDocumentSnapshot;
-  /** The latest request for a document was that of a form. */
-  browserSendsForm = false;
-  /** The present document is the answer to a form, which a reload would send again. */
-  browserDocumentOfForm = false;
-  browserDownloadNavigation?: BrowserDownloadNavigation;
-  /** The file that came in place of the tab's only document. */
-  browserDownloadedDocument?: { readonly url: string; readonly name: string };
-  browserCapturedPdfNavigation = false;
-  /** There was a document of its own. What the surface held before was only there to begin with. */
-  browserHistoryBegun = false;
   browserUnresponsive = false;
   browserFindQuery = "";
   /** Results of other searches are late ones. */
@@ -234,7 +182,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
     this.resourceReservation = identity.resourceReservation;
     this.contents = identity.view.page;
     this.contentsId = this.contents.id;
-    this.documentUrl = documentUrl;
+    this.navigation = new TabNavigation(this, documentUrl);
     this.announcement = new TabAnnouncement(this);
     this.reports = new DocumentReports(this);
     this.lastPress = new LastPress(this);

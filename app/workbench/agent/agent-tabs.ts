@@ -35,8 +35,8 @@ export async function openAgentTab(
   }
   const { record, result } = await createTab(manager, request, url, signal);
   if (!manager.isCurrent(record)) throw closed(record);
-  const hasGoneOn = result.code === "PAGE_CHANGED" && record.browserNavigationGeneration > 1;
-  if (result.code && !hasGoneOn && !record.browserNavigationError) {
+  const hasGoneOn = result.code === "PAGE_CHANGED" && record.navigation.generation > 1;
+  if (result.code && !hasGoneOn && !record.navigation.error) {
     announceTab(manager, record);
     const message = result.message ?? "The tab was created but its navigation was interrupted.";
     throw interrupted(record, result.code, message);
@@ -47,12 +47,12 @@ export async function openAgentTab(
   };
   try {
     do await awaitArrival(manager, record, 0, signal);
-    while (!record.browserNavigationError && !(await prepareTab(manager, record, assertOpen)));
+    while (!record.navigation.error && !(await prepareTab(manager, record, assertOpen)));
   } catch (error) {
     throw failedOpening(manager, record, url, signal, error);
   }
   announceTab(manager, record);
-  if (!record.browserNavigationError) return describeBrowserRecord(manager, record);
+  if (!record.navigation.error) return describeBrowserRecord(manager, record);
   manager.emitNavigationState(record);
   throw browserNavigationFailure(record);
 }
@@ -63,8 +63,8 @@ async function prepareTab(
   record: NativeWorkbenchSurfaceRecord,
   assertOpen: CurrentCheck,
 ): Promise<boolean> {
-  const { browserNavigationGeneration: generation } = record;
-  const hasStayed = () => record.browserNavigationGeneration === generation;
+  const { generation } = record.navigation;
+  const hasStayed = () => record.navigation.generation === generation;
   const layOut = () =>
     initializeHiddenBrowserViewport(manager, record, () => {
       assertOpen();

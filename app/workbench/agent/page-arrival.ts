@@ -1,7 +1,7 @@
 import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
 import { sleep } from "../../core/clock.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
-import { isLeavingDocument, noteBrowserNavigationFailure, pageChanged } from "../surface/browser-document.ts";
+import { noteBrowserNavigationFailure, pageChanged } from "../surface/browser-document.ts";
 import { browserHostBlockers } from "../surface/browser-targets.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 
@@ -33,8 +33,8 @@ async function followPage(
 ): Promise<void> {
   let idleMs = 0;
   while (!hasArrived(record)) {
-    const isOurs = manager.isCurrent(record) && record.browserNavigationCommands === commands;
-    if (!isOurs || record.browserNavigationStopped || idleMs >= IDLE_MS) throw pageChanged(record);
+    const isOurs = manager.isCurrent(record) && record.navigation.commands === commands;
+    if (!isOurs || record.navigation.isStopped || idleMs >= IDLE_MS) throw pageChanged(record);
     await sleep(manager.options.clock, POLL_MS, signal);
     idleMs = record.contents.isLoading ? 0 : idleMs + POLL_MS;
   }
@@ -51,15 +51,14 @@ export async function awaitArrival(
     await followPage(manager, record, commands, signal);
   } catch (error) {
     if (error instanceof DesktopBrowserError) throw error;
-    noteBrowserNavigationFailure(manager, record, record.documentUrl, "ERR_TIMED_OUT");
+    noteBrowserNavigationFailure(manager, record, record.navigation.documentUrl, "ERR_TIMED_OUT");
     record.contents.stop();
   }
 }
 
 function hasArrived(record: NativeWorkbenchSurfaceRecord): boolean {
-  const hasEnded =
-    record.browserNavigationError !== undefined || record.browserDownloadedDocument !== undefined;
-  return hasEnded || isHeld(record) || !(isLeavingDocument(record) || record.contents.isLoading);
+  const hasEnded = record.navigation.error !== undefined || record.navigation.file !== undefined;
+  return hasEnded || isHeld(record) || !(record.navigation.isLeaving || record.contents.isLoading);
 }
 
 /** What `look` shows of the page where it has arrived. */
@@ -69,7 +68,7 @@ export async function lookAtArrival(
   signal: AbortSignal,
   look: () => Promise<object>,
 ): Promise<object> {
-  const { browserNavigationCommands: commands } = record;
+  const { commands } = record.navigation;
   for (let looks = 1; ; looks++) {
     const { annotationDocumentGeneration: generation } = record;
     const seen = await look();

@@ -92,19 +92,19 @@ async function navigate(
       ? ({ action: "navigate", url: parseNativeWorkbenchNavigationUrl(request.url) } as const)
       : ({ action: "reload" } as const);
   if (version === 1) throw new Error("An HTML artifact has no address.");
-  const { browserNavigationCommands, browserNavigationGeneration } = record;
+  const { commands, generation } = record.navigation;
   const navigating = navigateSurface(manager, { version, surfaceId, ...action }, { signal });
   const result = await navigating.catch((error): NativeWorkbenchResult => {
     // One is the load itself, every further one a navigation of the page.
-    const hasGoneOn = record.browserNavigationGeneration > browserNavigationGeneration + 1;
+    const hasGoneOn = record.navigation.generation > generation + 1;
     if (hasGoneOn && error instanceof DesktopBrowserError && error.code === "PAGE_CHANGED")
       return { ok: true };
     throw error;
   });
   if (result.ok && record.kind === "url-preview") {
-    await awaitArrival(manager, record, browserNavigationCommands + 1, signal);
+    await awaitArrival(manager, record, commands + 1, signal);
   }
-  if (record.browserNavigationError) throw browserNavigationFailure(record, request.operation);
+  if (record.navigation.error) throw browserNavigationFailure(record, request.operation);
   assertCurrent();
   if (!result.ok) {
     const { targetRef } = record;
@@ -124,11 +124,11 @@ async function workOnPage(
   assertCurrent: CurrentCheck,
 ): Promise<object> {
   const assertReady = () => {
-    if (record.browserDocumentReady && record.channel.isReady) return;
+    if (record.navigation.isReady && record.channel.isReady) return;
     throw new DesktopBrowserError("PAGE_NOT_READY", "The browser page is still loading or unavailable.");
   };
   assertCurrent();
-  if (record.browserNavigationError) throw browserNavigationFailure(record, request.operation);
+  if (record.navigation.error) throw browserNavigationFailure(record, request.operation);
   assertReady();
   await record.workingPreview.check({ background: false, assertCurrent, signal });
   assertCurrent();

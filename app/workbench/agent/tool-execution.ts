@@ -215,7 +215,7 @@ class ToolExecution {
 
   async #settled(): Promise<void> {
     await this.#record.pageDriver?.waitForIdle();
-    await this.#record.browserNavigationPromise?.catch(() => {});
+    await this.#record.navigation.outcome?.catch(() => {});
   }
 
   /** A completed file can be read whatever the page does. */
@@ -307,18 +307,18 @@ class ToolExecution {
   }
 
   #assertDocument(): void {
-    const { browserDocumentReady, browserDownloadedDocument, channel, targetRef } = this.#record;
+    const { channel, navigation, targetRef } = this.#record;
     const { operation } = this.#request;
-    if (this.#record.browserNavigationError) {
+    if (navigation.error) {
       if (operation === "tab") showInControlUi(this.#manager, this.#record);
       throw browserNavigationFailure(this.#record, operation);
     }
-    if (browserDocumentReady && channel.isReady) return;
-    const isDownload = !browserDocumentReady && browserDownloadedDocument !== undefined;
+    if (navigation.isReady && channel.isReady) return;
+    const isDownload = !navigation.isReady && navigation.file !== undefined;
     const message = isDownload
       ? "A download was started in this tab. Open a web page to read its document."
       : "The browser page is still loading or unavailable.";
-    const pageState = browserDocumentReady ? "initializing" : isDownload ? "download" : "loading";
+    const pageState = navigation.isReady ? "initializing" : isDownload ? "download" : "loading";
     throw new DesktopBrowserError("PAGE_NOT_READY", message, 409, {
       targetRef,
       operation,

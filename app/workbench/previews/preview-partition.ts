@@ -63,7 +63,7 @@ function judgeRequest(
   request: StorageRequest,
 ): "allow" | "cancel" | Promise<"allow" | "cancel"> {
   const { kind, method, url } = request;
-  if (record && kind === "mainFrame") record.browserSendsForm = method === "POST";
+  if (record && kind === "mainFrame") record.navigation.requested(method);
   const policy = record?.kind === "url-preview" ? manager.pdfPolicies.get(owner.previewSession) : undefined;
   const isOfPdfViewer = policy?.requestAllowed(request) === true;
   const isPrivileged = manager.isPrivilegedGatewayTarget(url);

@@ -3,7 +3,6 @@ import type { Headers, StorageRules } from "../../platform/storage.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import { v2TopLevelNavigationAllowed } from "../rules/gateway-isolation.ts";
 import { managedDownloadOwner } from "../rules/managed-download.ts";
-import { noteDownloadNavigation } from "../surface/browser-document.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 
 type Response = Parameters<NonNullable<StorageRules["headers"]>>[0];
@@ -21,10 +20,11 @@ export function previewResponseHeaders(
   const { headers } = response;
   if (record?.kind === "url-preview" && isDocumentOf(manager, record, response)) {
     const [disposition = ""] = valuesOf(headers, "content-disposition");
-    const isCaptured = isPdf(headers) && managedDownloadOwner(manager, record, record.documentUrl) !== null;
+    const isCaptured =
+      isPdf(headers) && managedDownloadOwner(manager, record, record.navigation.documentUrl) !== null;
     const isFile = isCaptured || /^\s*attachment\s*(?:;|$)/i.test(disposition);
     if (isFile || isTyped(record, response)) {
-      noteDownloadNavigation(record, response.url, isCaptured);
+      record.navigation.becameDownload(response.url, isCaptured);
     }
     if (isCaptured) {
       // The agent wants the file, and gets it as a download under its own name.
@@ -46,8 +46,8 @@ export function previewResponseHeaders(
 }
 
 /** The address that the user has entered may lead to a file of any kind, which only the engine can tell from a document. */
-function isTyped({ browserNavigationOwner }: NativeWorkbenchSurfaceRecord, { status }: Response): boolean {
-  return browserNavigationOwner?.manualDownload === true && status !== 204 && status !== 205;
+function isTyped({ navigation }: NativeWorkbenchSurfaceRecord, { status }: Response): boolean {
+  return navigation.load?.manualDownload === true && status !== 204 && status !== 205;
 }
 
 function isDocumentOf(
@@ -61,7 +61,8 @@ function isDocumentOf(
 
 /** Which revision of a working copy the page is about to show, after a reload of the user's too. */
 function noteRevision(owner: NativeWorkbenchSurfaceRecord, { headers, kind, status, url }: Response): void {
-  const isOwn = owner.kind === "artifact-preview" && kind === "mainFrame" && url === owner.documentUrl;
+  const isOwn =
+    owner.kind === "artifact-preview" && kind === "mainFrame" && url === owner.navigation.documentUrl;
   if (!isOwn || status !== 200 || joined(headers, "x-pellowmarsh-working-preview") !== "1") return;
   owner.workingPreview.noteRevision(joined(headers, "etag"));
 }

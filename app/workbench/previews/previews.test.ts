@@ -155,7 +155,7 @@ test("a PDF becomes a file when the agent wants one, and keeps its name", async 
     "Content-Type": ["application/pdf"],
     "Content-Disposition": ["attachment; filename=tides.pdf"],
   });
-  expect(bench.record("tab").browserDownloadNavigation).toMatchObject({ url: pdf.url });
+  expect(bench.record("tab").navigation.download).toMatchObject({ url: pdf.url });
 });
 
 describe("the viewer of a PDF that a page has made itself", () => {

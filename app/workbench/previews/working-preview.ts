@@ -1,6 +1,5 @@
 import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
 import { sleep } from "../../core/clock.ts";
-import { isLeavingDocument } from "../surface/browser-document.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { hasRestoredWork } from "./restored-work.ts";
 
@@ -166,7 +165,7 @@ export class WorkingPreview {
     const isCurrent = () =>
       manager.isCurrent(record) &&
       !contents.isDestroyed &&
-      !record.browserNavigationStopped &&
+      !record.navigation.isStopped &&
       record.annotationDocumentGeneration === generation &&
       (!background || (this.#isVisible && this.#epoch === epoch));
     if (!isCurrent() || !showsPreview(record) || this.#isHeldBack) return;
@@ -204,7 +203,7 @@ export class WorkingPreview {
     const { contents, manager } = this.#record;
     const age = manager.options.clock.monotonic() - this.#cameAt;
     const isLoading = contents.isLoading && age < LOAD_PATIENCE_MS;
-    return isLeavingDocument(this.#record) || (isLoading && this.#kind !== "unknown");
+    return this.#record.navigation.isLeaving || (isLoading && this.#kind !== "unknown");
   }
 
   async #noteRestoredWork(): Promise<void> {
@@ -232,13 +231,13 @@ export class WorkingPreview {
   }
 
   async #probe(isBackground: boolean, signal: AbortSignal | undefined): Promise<Response> {
-    const { documentUrl, manager, previewSession } = this.#record;
+    const { manager, navigation, previewSession } = this.#record;
     const end = new AbortController();
     const request = { isBackground, end };
     this.#request = request;
     const stopClock = manager.options.clock.after(PROBE_TIMEOUT_MS, () => end.abort());
     try {
-      const question = new Request(documentUrl, {
+      const question = new Request(navigation.documentUrl, {
         method: "HEAD",
         redirect: "error",
         signal: signal ? AbortSignal.any([end.signal, signal]) : end.signal,
@@ -270,7 +269,7 @@ async function untilReloaded(
     if (!manager.isCurrent(record) || record.contents.isDestroyed) return;
     const steps = record.annotationDocumentGeneration - generation;
     if (steps > 1) throw new DesktopBrowserError("PAGE_CHANGED", "The preview navigated during refresh.");
-    if (steps === 1 && record.browserDocumentReady) return;
+    if (steps === 1 && record.navigation.isReady) return;
   }
   throw new DesktopBrowserError("PAGE_NOT_READY", "The working preview is still reloading.");
 }

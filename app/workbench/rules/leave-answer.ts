@@ -18,8 +18,8 @@ export class LeaveAnswer {
 
   /** Null when the user has to be asked. */
   get standing(): "leave" | "stay" | null {
-    const { browserCloseWatchdog, browserNavigationCommands, contents } = this.#record;
-    const isPagesOwn = !browserCloseWatchdog && this.#last?.commands === browserNavigationCommands;
+    const { browserCloseWatchdog, contents, navigation } = this.#record;
+    const isPagesOwn = !browserCloseWatchdog && this.#last?.commands === navigation.commands;
     if (!this.#last || !isPagesOwn) return null;
     if (!this.#last.leaves) return "stay";
     // The navigation may have brought nothing, and what the user has written is still there.
@@ -27,7 +27,7 @@ export class LeaveAnswer {
   }
 
   given(leaves: boolean): void {
-    this.#last = { leaves, commands: this.#record.browserNavigationCommands };
+    this.#last = { leaves, commands: this.#record.navigation.commands };
   }
 
   /** The page that has asked is gone. */

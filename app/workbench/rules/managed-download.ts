@@ -99,7 +99,7 @@ export function lendOnNavigation(
   const isOwn = source !== null && source.treeId === contents.topFrame?.treeId;
   const isFirstOfPopup =
     source === null &&
-    !record.initialDocumentCommitted &&
+    !record.navigation.hasCommitted &&
     record.openerTargetRef === record.browserDownloadParent?.targetRef;
   const keeps = isAllowed && (isOwn || isFirstOfPopup) && managedDownloadOwner(manager, record) !== null;
   if (!keeps) record.browserDownloadParent = undefined;
@@ -154,7 +154,7 @@ async function endGrants(
     if (grant?.targetRef !== targetRef || grant.attempt !== attempt) continue;
     record.browserDownloadParent = undefined;
     // It was there for the document that has become a file.
-    if (record.browserCapturedPdfNavigation && !record.initialDocumentCommitted) {
+    if (record.navigation.hasCapturedPdf && !record.navigation.hasCommitted) {
       await manager.destroyRecord(record);
     }
   }

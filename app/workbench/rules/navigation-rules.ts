@@ -1,7 +1,6 @@
 import { isOnTheWeb, toldAddress } from "../../core/http-url.ts";
 import type { NavigationRequest } from "../../platform/pages.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
-import { isDocumentHidden, isLeavingDocument } from "../surface/browser-document.ts";
 import { addressOf, pageStateOf, toldFailure } from "../surface/browser-targets.ts";
 import { externalProtocolUrl } from "../surface/surface-addresses.ts";
 import type { NativeWorkbenchNavigationState } from "../surface/surface-events.ts";
@@ -22,7 +21,8 @@ export function judgeNavigation(
   if (!isTopFrame && !isRedirect) return;
   if (record.version === 1) {
     // An HTML artifact keeps the document that it came with.
-    if (isRedirect || record.initialDocumentCommitted || url !== record.documentUrl) request.refuse();
+    if (isRedirect || record.navigation.hasCommitted || url !== record.navigation.documentUrl)
+      request.refuse();
     return;
   }
   // An advert that is passed on from server to server must not end what the user does in the page.
@@ -31,8 +31,8 @@ export function judgeNavigation(
   }
   if (!v2TopLevelNavigationAllowed(manager, record, url)) {
     request.refuse();
-    if (isRedirect && isTopFrame && record.browserNavigationOwner) {
-      record.browserNavigationOwner.isRefused = true;
+    if (isRedirect && isTopFrame && record.navigation.load) {
+      record.navigation.load.isRefused = true;
     }
     reportPrivilegedGatewayBlock(manager, record, url);
     if (!isRedirect && record.lastPress.isRecent && externalProtocolUrl(url)) {
@@ -62,7 +62,7 @@ export function emitNavigationState(
 ): void {
   const { contents, crashed, disposed, version } = record;
   if (version === 1 || disposed || crashed || contents.isDestroyed) return;
-  const shown = record.browserNavigationError?.address ?? contents.topFrame?.url ?? "";
+  const shown = record.navigation.error?.address ?? contents.topFrame?.url ?? "";
   if (isOnTheWeb(shown)) announceTab(manager, record);
   manager.emit(record, "navigation-state", navigationStateOf(manager, record));
 }
@@ -82,7 +82,8 @@ export function showInControlUi(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
 ): void {
-  const { browserNavigationError: error, contents, scopeId: sessionKey, targetRef } = record;
+  const { contents, scopeId: sessionKey, targetRef } = record;
+  const { error } = record.navigation;
   const detail = {
     url: toldAddress(error?.address ?? addressOf(record)),
     title: contents.title,
@@ -97,18 +98,19 @@ function navigationStateOf(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
 ): NativeWorkbenchNavigationState {
-  const { browserDownloadedDocument: file, browserNavigationError: error, contents } = record;
+  const { contents, navigation } = record;
+  const { error, file } = navigation;
   // What the user has asked for stands in the address bar while it loads.
-  const asked = isLeavingDocument(record) ? record.browserNavigationOwner?.url : undefined;
+  const asked = navigation.isLeaving ? navigation.load?.url : undefined;
   return {
     targetRef: record.targetRef,
     sessionKey: record.scopeId,
     url: toldAddress(error?.address || file?.url || asked || addressOf(record)),
     title: file ? `Download: ${file.name}` : contents.title,
-    loading: !error && !file && (contents.isLoading || record.browserNavigationOwner?.isHeldBack === true),
+    loading: !error && !file && (contents.isLoading || navigation.load?.isHeldBack === true),
     navigationError: error ? toldFailure(error) : null,
     pageState: pageStateOf(manager, record),
-    canGoBack: contents.canGoBack || isDocumentHidden(record),
+    canGoBack: contents.canGoBack || navigation.isDocumentHidden,
     canGoForward: contents.canGoForward,
   };
 }

@@ -59,7 +59,7 @@ export function notePdfViewerFailure(
     record.kind === "url-preview" &&
     manager.pdfPolicies.get(record.previewSession)?.isViewerResourceRequest(request) === true;
   if (isOfViewer) {
-    const url = httpUrl(record.contents.url)?.href ?? record.documentUrl;
+    const url = httpUrl(record.contents.url)?.href ?? record.navigation.documentUrl;
     noteBrowserNavigationFailure(manager, record, url, "ERR_PDF_VIEWER_FAILED", errorCode);
   }
   return isOfViewer;

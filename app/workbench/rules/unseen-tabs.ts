@@ -18,7 +18,7 @@ const SILENT_SERVER_MS = 2000;
 /** Of a tab that is shown while it waits for its first document, this holds until the user sends it somewhere. */
 function isUnseen(record: NativeWorkbenchSurfaceRecord): boolean {
   if (!record.popupAnnounced) return record.browserOpenedHidden;
-  return record.isAwaited && !record.browserNavigationError && record.browserNavigationCommands === 0;
+  return record.isAwaited && !record.navigation.error && record.navigation.commands === 0;
 }
 
 /** The tab in which the user would look for what happens in this one. */
@@ -52,9 +52,9 @@ export function watchUnseenTab(
   record: NativeWorkbenchSurfaceRecord,
   opener: Page,
 ): void {
-  const { contents, documentUrl } = record;
+  const { contents, navigation } = record;
   const { clock } = manager.options;
-  let isEmpty = documentUrl === BROWSER_BLANK_URL;
+  let isEmpty = navigation.documentUrl === BROWSER_BLANK_URL;
   let isInVain = false;
   let stopClock = () => {};
   contents.navigationStarted.listen(({ isTopFrame, url }) => {

@@ -2,10 +2,11 @@ import { randomUUID } from "node:crypto";
 import { toldAddress } from "../../core/http-url.ts";
 import type { DownloadItem } from "../../platform/storage.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
-import { restoreBrowserDocumentAfterDownload, showDownloadedDocument } from "../surface/browser-document.ts";
+import { restoreBrowserDocumentAfterDownload } from "../surface/browser-document.ts";
 import type { BrowserNavigationOwner } from "../surface/browser-load.ts";
 import { nativeWorkbenchDownloadAllowed, withoutFragment } from "../surface/surface-addresses.ts";
-import type { BrowserDownloadNavigation, NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+import type { DownloadNavigation } from "../surface/tab-navigation.ts";
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
 import { managedDownloadOwner } from "./managed-download.ts";
 import { shownTabOf } from "./unseen-tabs.ts";
@@ -46,7 +47,7 @@ export function startDownload(
   }
   if (lender) {
     lender.acceptDownload();
-    showDownloadedDocument(record, { url: receipt.url, name: item.fileName });
+    record.navigation.showFile({ url: receipt.url, name: item.fileName });
   }
   if (receipt) confirmReceipt(manager, record, receipt, item);
   if (agent && manager.options.browser.downloads.capture(agent, item)) return;
@@ -61,11 +62,11 @@ function isWantedByUser({ lastPress }: NativeWorkbenchSurfaceRecord, item: Downl
 
 /** What the tab's present navigation has been answered with, when that is this file. */
 function receiptOf(
-  { browserDownloadNavigation, browserNavigationGeneration }: NativeWorkbenchSurfaceRecord,
+  { navigation }: NativeWorkbenchSurfaceRecord,
   item: DownloadItem,
-): BrowserDownloadNavigation | null {
-  const isPresent = browserDownloadNavigation?.generation === browserNavigationGeneration;
-  return isPresent && cameBy(item, browserDownloadNavigation.url) ? browserDownloadNavigation : null;
+): DownloadNavigation | null {
+  const { download, generation } = navigation;
+  return download?.generation === generation && cameBy(item, download.url) ? download : null;
 }
 
 function cameBy({ chain }: DownloadItem, url: string): boolean {
@@ -81,8 +82,8 @@ function lentGesture(
   record: NativeWorkbenchSurfaceRecord,
   item: DownloadItem,
 ): BrowserNavigationOwner | null {
-  const { browserNavigationOwner: load, browserNavigationStopped } = record;
-  if (!load?.manualDownload || !load.started || load.cancelled || browserNavigationStopped) return null;
+  const { isStopped, load } = record.navigation;
+  if (!load?.manualDownload || !load.started || load.cancelled || isStopped) return null;
   const isAllowed = item.chain.every((address) => v2TopLevelNavigationAllowed(manager, record, address));
   return isAllowed && cameBy(item, load.url) ? load : null;
 }
@@ -91,7 +92,7 @@ function lentGesture(
 function confirmReceipt(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
-  receipt: BrowserDownloadNavigation,
+  receipt: DownloadNavigation,
   item: DownloadItem,
 ): void {
   receipt.confirmed = true;

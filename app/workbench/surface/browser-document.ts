@@ -2,7 +2,6 @@ import { normalizeBrowserNavigationUrl } from "../../browser/browser-action-cont
 import type { BrowserOperation } from "../../browser/browser-request.ts";
 import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
 import { inTime } from "../../core/clock.ts";
-import { isOnTheWeb } from "../../core/http-url.ts";
 import type { PopupRequest } from "../../platform/pages.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
@@ -10,7 +9,6 @@ import { invalidateBrowserAnchors } from "./browser-anchors.ts";
 import { unloadAnswered } from "./browser-automation.ts";
 import { TabLoad } from "./browser-load.ts";
 import { browserHostBlockers, toldFailure } from "./browser-targets.ts";
-import { tabAddress } from "./surface-addresses.ts";
 import { setPhysicalVisibility } from "./surface-placement.ts";
 
 /**
@@ -54,25 +52,17 @@ export async function loadBrowserDocument(
     throw loadError("TIMEOUT", message, record, "not_started");
   }
   const isHeldBack = mayHang(record);
-  record.browserNavigationOwner?.supersede();
-  record.browserNavigationGeneration += 1;
-  retainDocument(record);
-  record.browserNavigationError = undefined;
-  const load = new TabLoad(record, normalizeBrowserNavigationUrl(url) ?? url, manualDownload, {
+  const ways = {
     superseded: pageChanged(record),
     cancelled: navigationCancelled(record),
     restore: () => restoreBrowserDocumentAfterAbortedNavigation(manager, record),
-  });
-  record.browserNavigationOwner = load;
+  };
+  const address = normalizeBrowserNavigationUrl(url) ?? url;
+  const load = record.navigation.begin(() => new TabLoad(record, address, manualDownload, ways));
 
   const begin = () => beginLoad(record, url, options);
   const loading = isHeldBack ? beginOnceAwake(manager, record, load, begin) : begin();
-  const outcome = settle(manager, record, load, loading, url, signal).finally(() => {
-    load.manualDownload = false;
-    if (record.browserNavigationPromise === outcome) record.browserNavigationPromise = undefined;
-    if (record.browserNavigationOwner === load) record.browserNavigationOwner = undefined;
-  });
-  record.browserNavigationPromise = outcome;
+  const outcome = record.navigation.follow(load, settle(manager, record, load, loading, url, signal));
 
   const waits = new AbortController();
   const ends = [outcome];
@@ -85,35 +75,6 @@ export async function loadBrowserDocument(
     waits.abort();
   }
   if (load.cancelled) throw navigationCancelled(record);
-}
-
-/**
- * Keeps what a navigation that never arrives gives back. While one is under way the tab's state is no longer that of its
- * document, so what the first of several has kept stays.
- */
-export function retainDocument(record: NativeWorkbenchSurfaceRecord): void {
-  const url = record.contents.topFrame?.url || record.contents.url || record.documentUrl;
-  const isThere = !record.browserNavigationError || isDocumentHidden(record);
-  if (record.browserPreviousDocument?.url === url && isThere) return;
-  record.browserPreviousDocument = {
-    url,
-    ready: record.browserDocumentReady,
-    stopped: record.browserNavigationStopped,
-    error: record.browserNavigationError,
-  };
-}
-
-/** Another document is on its way. One that is there and only waits for its last picture does not count. */
-export function isLeavingDocument(record: NativeWorkbenchSurfaceRecord): boolean {
-  return record.browserPreviousDocument !== undefined && !record.browserNavigationError;
-}
-
-/** A load has failed, or was stopped, before it replaced the user's document: that one is only out of sight. */
-export function isDocumentHidden(record: NativeWorkbenchSurfaceRecord): boolean {
-  const { browserHistoryBegun, browserNavigationError: error, browserPreviousDocument, contents } = record;
-  // The engine may have put a page of its own there, under the address that failed or under none on the web.
-  const isElsewhere = error !== undefined && error.address !== contents.url && isOnTheWeb(contents.url);
-  return browserHistoryBegun && isElsewhere && browserPreviousDocument?.url === contents.url;
 }
 
 /**
@@ -136,9 +97,9 @@ export async function endHangingScript(
  * script; and a page that shows a dialog only waits for its answer.
  */
 export function mayHang(record: NativeWorkbenchSurfaceRecord): boolean {
-  const { browserNavigationOwner, channel, initialDocumentCommitted, prompt } = record;
-  const isUnderWay = isLeavingDocument(record) && browserNavigationOwner?.isHeldBack !== true;
-  return initialDocumentCommitted && !isUnderWay && !channel.isDialogOpen && !prompt?.state();
+  const { channel, navigation, prompt } = record;
+  const isUnderWay = navigation.isLeaving && navigation.load?.isHeldBack !== true;
+  return navigation.hasCommitted && !isUnderWay && !channel.isDialogOpen && !prompt?.state();
 }
 
 async function beginOnceAwake(
@@ -190,7 +151,7 @@ async function settle(
   const onAbort = () => {
     if (!load.isCurrent) return load.fail(pageChanged(record));
     load.manualDownload = false;
-    record.browserNavigationStopped = true;
+    record.navigation.timedOut();
     noteBrowserNavigationFailure(manager, record, url, "ERR_TIMED_OUT");
     load.fail(browserNavigationFailure(record));
     record.contents.stop();
@@ -198,8 +159,7 @@ async function settle(
   signal?.addEventListener("abort", onAbort, { once: true });
   try {
     await Promise.race([loading, load.ended]);
-    // A step within the document arrives without a new one.
-    if (load.isCurrent) record.browserPreviousDocument = undefined;
+    if (load.isCurrent) record.navigation.arrived();
   } catch (error) {
     let failure = error;
     if (load.cancelled) {
@@ -210,14 +170,14 @@ async function settle(
       failure = await handover(manager, load, failure);
     }
     if (load.isCurrent && load.downloadAccepted) return restoreBrowserDocumentAfterDownload(manager, record);
-    if (load.isCurrent && codeOf(failure) === "ERR_ABORTED" && !record.browserNavigationStopped) {
+    if (load.isCurrent && codeOf(failure) === "ERR_ABORTED" && !record.navigation.isStopped) {
       // A file that goes to nobody leaves the tab as it was too, but it was asked for in vain.
-      const isDownload = record.browserDownloadNavigation?.generation === load.generation;
+      const isDownload = record.navigation.download?.generation === load.generation;
       if (stayOnDocument(manager, record) && !isDownload) return;
     }
     if (codeOf(failure) === "ERR_ABORTED") throw load.isRefused ? sentAstray(record) : pageChanged(record);
     if (!load.isCurrent) throw codeOf(failure) === "gone" ? targetClosed() : failure;
-    if (!record.browserNavigationError) {
+    if (!record.navigation.error) {
       const { number } = failure as { readonly number?: number };
       noteBrowserNavigationFailure(manager, record, url, engineCodeOf(failure), number);
     }
@@ -232,9 +192,9 @@ function stayOnDocument(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
 ): boolean {
-  const { browserHistoryBegun, browserPreviousDocument: previous } = record;
-  if (previous && !browserHistoryBegun) record.browserPreviousDocument = { ...previous, ready: true };
-  return restoreBrowserDocumentAfterAbortedNavigation(manager, record) && !browserHistoryBegun;
+  const { navigation } = record;
+  navigation.keepEmptyDocument();
+  return restoreBrowserDocumentAfterAbortedNavigation(manager, record) && !navigation.hasHistory;
 }
 
 /** The engine ends the navigation to a file like one that failed, and may hand the file over only then. */
@@ -243,8 +203,8 @@ function mayStillBeDownload(record: NativeWorkbenchSurfaceRecord, load: TabLoad,
   return (
     load.manualDownload &&
     load.started &&
-    !record.browserNavigationStopped &&
-    record.browserDownloadNavigation?.generation === load.generation &&
+    !record.navigation.isStopped &&
+    record.navigation.download?.generation === load.generation &&
     (code === "ERR_FAILED" || code === "ERR_ABORTED")
   );
 }
@@ -277,15 +237,12 @@ export function noteBrowserNavigationFailure(
   errorCode?: number,
 ): void {
   if (record.disposed || record.crashed || record.contents.isDestroyed) return;
-  record.browserDocumentReady = false;
-  record.browserNavigationError = {
+  record.navigation.failed({
     address: url,
     code,
     ...(errorCode !== undefined && { errorCode }),
     message: `Page navigation failed (${code}). The tab is still available, but its document is not ready.`,
-    // The engine would have to send the form again to get the document back.
-    sentForm: record.browserSendsForm || code === "ERR_CACHE_MISS",
-  };
+  });
   invalidateBrowserAnchors(record);
   setPhysicalVisibility(manager, record, false);
   manager.emitNavigationState(record);
@@ -293,11 +250,11 @@ export function noteBrowserNavigationFailure(
 
 /** The failure that the tab holds, as the agent gets it. */
 export function browserNavigationFailure(
-  { browserNavigationError, targetRef }: NativeWorkbenchSurfaceRecord,
+  { navigation, targetRef }: NativeWorkbenchSurfaceRecord,
   operation: BrowserOperation = "open",
 ): DesktopBrowserError {
-  if (!browserNavigationError) throw new Error("The tab holds no failed navigation.");
-  const { code, errorCode, message, url } = toldFailure(browserNavigationError);
+  if (!navigation.error) throw new Error("The tab holds no failed navigation.");
+  const { code, errorCode, message, url } = toldFailure(navigation.error);
   const codes: Readonly<Record<string, string>> = {
     ERR_TIMED_OUT: "TIMEOUT",
     ERR_BROWSER_INITIALIZATION_FAILED: "PAGE_NOT_READY",
@@ -318,45 +275,11 @@ export function restoreBrowserDocumentAfterAbortedNavigation(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
 ): boolean {
-  const { browserPreviousDocument: previous, contents } = record;
-  if (record.disposed || contents.isDestroyed) return false;
-  const address = contents.topFrame?.url || contents.url;
-  const present = tabAddress(address);
-  // The engine's own page in place of one that has failed has no address on the web.
-  const isBack =
-    previous !== undefined && (present ?? address) === (tabAddress(previous.url) ?? previous.url);
-  // A preview keeps the address that it was leased under.
-  if (present !== null && record.kind === "url-preview") record.documentUrl = present;
-  if (isBack) {
-    record.browserDocumentReady = previous.ready;
-    record.browserNavigationStopped = previous.stopped;
-    record.browserNavigationError = previous.error;
-    record.browserPreviousDocument = undefined;
-  }
-  if (record.browserDocumentReady) manager.emit(record, "ready");
+  if (record.disposed || record.contents.isDestroyed) return false;
+  const isBack = record.navigation.restoreDocument();
+  if (record.navigation.isReady) manager.emit(record, "ready");
   manager.emitNavigationState(record);
   return isBack;
-}
-
-/** The answer to the present navigation is a file, and no document will come. */
-export function noteDownloadNavigation(
-  record: NativeWorkbenchSurfaceRecord,
-  url: string,
-  isCapturedPdf: boolean,
-): void {
-  record.browserDownloadNavigation = { url, generation: record.browserNavigationGeneration };
-  if (isCapturedPdf) record.browserCapturedPdfNavigation = true;
-}
-
-/** A tab without a document to go back to stands for the file. */
-export function showDownloadedDocument(
-  record: NativeWorkbenchSurfaceRecord,
-  file: NonNullable<NativeWorkbenchSurfaceRecord["browserDownloadedDocument"]>,
-): void {
-  if (record.initialDocumentCommitted && !record.browserPreviousDocument?.error) return;
-  record.browserDownloadedDocument = file;
-  record.browserDocumentReady = false;
-  record.browserNavigationError = undefined;
 }
 
 /**
@@ -367,20 +290,18 @@ export function restoreBrowserDocumentAfterDownload(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
 ): void {
-  const { browserDownloadNavigation: receipt, browserPreviousDocument: previous, contents } = record;
-  const isDownload = receipt?.confirmed && receipt.generation === record.browserNavigationGeneration;
+  const { contents, navigation } = record;
+  const { download, previous } = navigation;
+  const isDownload = download?.confirmed && download.generation === navigation.generation;
   if (!isDownload || record.disposed || contents.isDestroyed) return;
-  if (record.browserNavigationStopped || record.browserNavigationError) return;
-  if (record.browserDownloadedDocument) {
-    record.browserPreviousDocument = undefined;
-    record.browserDownloadNavigation = undefined;
+  if (navigation.isStopped || navigation.error) return;
+  if (navigation.file) {
+    navigation.settleDownload();
     manager.emitNavigationState(record);
     return;
   }
   if (!previous || contents.isTopFrameLoading || contents.url !== previous.url) return;
-  if (restoreBrowserDocumentAfterAbortedNavigation(manager, record)) {
-    record.browserDownloadNavigation = undefined;
-  }
+  if (restoreBrowserDocumentAfterAbortedNavigation(manager, record)) navigation.settleDownload();
 }
 
 /** Completes when the page waits for somebody; fails when the signal aborts. */

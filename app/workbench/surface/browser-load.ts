@@ -53,7 +53,7 @@ export class TabLoad implements BrowserNavigationOwner {
     this.#record = record;
     this.#ways = ways;
     this.url = url;
-    this.generation = record.browserNavigationGeneration;
+    this.generation = record.navigation.generation;
     this.manualDownload = manualDownload;
     this.ended = new Promise((resolve, reject) => {
       this.#finish = resolve;
@@ -68,8 +68,8 @@ export class TabLoad implements BrowserNavigationOwner {
 
   /** No newer navigation has begun in the tab, and it is still there. */
   get isCurrent(): boolean {
-    const { browserNavigationGeneration, contents, crashed, disposed } = this.#record;
-    return !disposed && !crashed && !contents.isDestroyed && browserNavigationGeneration === this.generation;
+    const { contents, crashed, disposed, navigation } = this.#record;
+    return !disposed && !crashed && !contents.isDestroyed && navigation.generation === this.generation;
   }
 
   acceptDownload(): void {

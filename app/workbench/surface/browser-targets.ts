@@ -2,8 +2,9 @@ import { BROWSER_BLANK_URL } from "../../browser/browser-action-contract.ts";
 import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
 import { isOnTheWeb, toldAddress } from "../../core/http-url.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
-import type { FailedNavigation, NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import type { BrowserNavigationError, BrowserTargetDescription } from "./surface-events.ts";
+import type { FailedNavigation } from "./tab-navigation.ts";
 
 /** The pages as a conversation knows them: by a reference of their own, never by the id of a surface. */
 
@@ -64,11 +65,11 @@ export function getBrowserTarget(
  * not do so under an address of others.
  */
 export function addressOf(record: NativeWorkbenchSurfaceRecord): string {
-  const { browserHistoryBegun, contents, documentUrl, openerTargetRef } = record;
+  const { contents, navigation, openerTargetRef } = record;
   const url = contents.topFrame?.url ?? "";
-  const isBeingMade = !browserHistoryBegun && openerTargetRef === undefined;
+  const isBeingMade = !navigation.hasHistory && openerTargetRef === undefined;
   // Nobody writes into that one, nor into the engine's own page in place of one that has failed.
-  if (isBeingMade || url.startsWith("chrome-error:")) return documentUrl;
+  if (isBeingMade || url.startsWith("chrome-error:")) return navigation.documentUrl;
   return isOnTheWeb(url) ? url : BROWSER_BLANK_URL;
 }
 
@@ -80,7 +81,8 @@ export function describeBrowserRecord(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
 ): BrowserTargetDescription {
-  const { browserDownloadedDocument: file, browserNavigationError: error, contents } = record;
+  const { contents } = record;
+  const { error, file } = record.navigation;
   const { contextTargetRef, id, kind, openerTargetRef, scopeId, targetRef } = record;
   return {
     targetRef,
@@ -102,9 +104,9 @@ export function pageStateOf(
   record: NativeWorkbenchSurfaceRecord,
 ): BrowserTargetDescription["pageState"] {
   if (isUnresponsive(manager, record)) return "unresponsive";
-  if (record.browserNavigationError) return "navigation_failed";
-  if (record.browserDocumentReady) return "ready";
-  return record.browserDownloadedDocument ? "download" : "loading";
+  if (record.navigation.error) return "navigation_failed";
+  if (record.navigation.isReady) return "ready";
+  return record.navigation.file ? "download" : "loading";
 }
 
 /** The page hangs, or the window around it. */

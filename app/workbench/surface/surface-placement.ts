@@ -94,8 +94,8 @@ export function setSurfaceVisibility(
   record: NativeWorkbenchSurfaceRecord,
   visible: boolean,
 ): void {
-  const { annotation, browserNavigationError, contents, owner, pointer, view } = record;
-  const isAudible = visible && ownerCanShowSurfaces(manager, owner) && !browserNavigationError;
+  const { annotation, contents, navigation, owner, pointer, view } = record;
+  const isAudible = visible && ownerCanShowSurfaces(manager, owner) && !navigation.error;
   const isShown = isAudible && !annotation.hidesPage;
   if (record.isMuted === isAudible) {
     record.isMuted = !isAudible;

@@ -64,9 +64,9 @@ describe("two loads of one tab", () => {
     });
     failFirst(Object.assign(new Error("late"), { code: "ERR_NAME_NOT_RESOLVED", number: -105 }));
     await settle();
-    expect(bench.record("tab")).toMatchObject({
-      browserNavigationError: undefined,
-      browserPreviousDocument: { url: SITE, ready: true },
+    expect(bench.record("tab").navigation).toMatchObject({
+      error: undefined,
+      previous: { url: SITE, isReady: true },
     });
     held[0]?.finish();
     expect(await second).toEqual({ ok: true });
@@ -92,7 +92,7 @@ describe("two loads of one tab", () => {
     expect(await asked).toMatchObject({ ok: false, message: expect.stringContaining("replaced") });
     fail(Object.assign(new Error("late"), { code: "ERR_FAILED", number: -2 }));
     await settle();
-    expect(bench.record("tab")).toMatchObject({ documentUrl: url, browserNavigationError: undefined });
+    expect(bench.record("tab").navigation).toMatchObject({ documentUrl: url, error: undefined });
   });
 });
 

@@ -1,6 +1,5 @@
 /** Follows the documents of a surface from their start until they are ready, and tells the Control UI. */
 
-import { normalizeBrowserNavigationUrl } from "../../browser/browser-action-contract.ts";
 import type { Page } from "../../platform/pages.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import { v2TopLevelNavigationAllowed } from "../rules/gateway-isolation.ts";
@@ -10,7 +9,6 @@ import {
   noteBrowserNavigationFailure,
   restoreBrowserDocumentAfterAbortedNavigation,
   restoreBrowserDocumentAfterDownload,
-  retainDocument,
 } from "../surface/browser-document.ts";
 import { tabAddress } from "../surface/surface-addresses.ts";
 import { reapplyActiveBounds } from "../surface/surface-placement.ts";
@@ -28,36 +26,13 @@ export function navigationStarted(
   { isTopFrame, sameDocument, url }: EventOf<"navigationStarted">,
 ): void {
   if (!isTopFrame || record.version === 1) return;
-  if (!sameDocument) leaveDocument(record, url);
-  record.browserNavigationStopped = false;
-  const address = record.kind === "url-preview" ? tabAddress(url) : null;
-  if (address !== null) {
-    record.browserNavigationError = undefined;
-    record.documentUrl = address;
-  }
+  record.navigation.started(url, record.kind === "url-preview" ? tabAddress(url) : null, sameDocument);
   if (!sameDocument) {
-    record.browserSendsForm = false;
     record.pointer?.navigationStarted();
-    record.browserDocumentReady = false;
     record.browserRuntimeException = false;
     record.reports.beginAnew();
   }
   documentChanged(record, sameDocument);
-}
-
-function leaveDocument(record: NativeWorkbenchSurfaceRecord, url: string): void {
-  const { browserNavigationOwner: owner } = record;
-  record.browserDownloadNavigation = undefined;
-  record.browserDownloadedDocument = undefined;
-  // The start of our own load, once. A page may go to the very same address by itself afterwards.
-  if (owner && !owner.started && owner.url === (normalizeBrowserNavigationUrl(url) ?? url)) {
-    owner.started = true;
-    return;
-  }
-  retainDocument(record);
-  record.browserNavigationGeneration += 1;
-  record.browserNavigationOwner = undefined;
-  owner?.supersede();
 }
 
 /**
@@ -77,16 +52,15 @@ export function navigationCommitted(
 ): void {
   if (!isTopFrame) return;
   record.documentCount += 1;
-  if (url === record.documentUrl) record.initialDocumentCommitted = true;
+  const { hasHistory } = record.navigation;
+  record.navigation.committed(url, shownAddress(manager, record, url));
   if (record.version === 1) return;
   record.workingPreview.documentCame();
-  if (record.kind === "url-preview") tabCommitted(manager, record, url);
-  beginHistory(record, url);
-  record.browserPreviousDocument = undefined;
-  record.browserDownloadNavigation = undefined;
+  // The empty page that a surface begins with is ours, and nobody wants to go back there.
+  const beginsHistory = !hasHistory && record.navigation.hasHistory;
+  if (beginsHistory && record.openerTargetRef === undefined) record.contents.clearHistory();
   record.permissions.rejectPending();
   record.leaveAnswer.forget();
-  record.browserDocumentOfForm = record.browserSendsForm;
   // A preview may follow links to other sites. What those answer says nothing about the preview.
   const isOwn = record.kind === "url-preview" || isPreviewOwn(record, url);
   if (isOwn && (status === 410 || record.workingPreview.lease === "ended")) {
@@ -109,23 +83,14 @@ function previewCame(record: NativeWorkbenchSurfaceRecord, url: string): void {
   record.workingPreview.watch();
 }
 
-/** After redirects a tab remembers the address that it really shows. */
-function tabCommitted(
+/** Where a tab is now, after redirects. Null when it may not say so. */
+function shownAddress(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   url: string,
-): void {
-  const address = tabAddress(url);
-  if (address === null || !v2TopLevelNavigationAllowed(manager, record, address)) return;
-  record.documentUrl = address;
-  record.initialDocumentCommitted = true;
-}
-
-/** The empty page that a surface begins with is ours, and nobody wants to go back there. */
-function beginHistory(record: NativeWorkbenchSurfaceRecord, url: string): void {
-  if (record.browserHistoryBegun || url === "about:blank") return;
-  record.browserHistoryBegun = true;
-  if (record.openerTargetRef === undefined) record.contents.clearHistory();
+): string | null {
+  const address = record.kind === "url-preview" ? tabAddress(url) : null;
+  return address !== null && v2TopLevelNavigationAllowed(manager, record, address) ? address : null;
 }
 
 function isPreviewOwn({ expectedOrigin }: NativeWorkbenchSurfaceRecord, url: string): boolean {
@@ -146,7 +111,7 @@ export function navigatedInPage(
   if (!isTopFrame) return;
   if (record.version > 1) {
     const address = record.kind === "url-preview" ? tabAddress(url) : null;
-    if (address !== null) record.documentUrl = address;
+    if (address !== null) record.navigation.moved(address);
     if (isPreviewOwn(record, url)) record.givenAddresses.given(url);
     documentChanged(record, true);
   }
@@ -178,8 +143,8 @@ function settleAbandonedNavigation(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
 ): void {
-  const { browserNavigationError, browserNavigationOwner, browserPreviousDocument, contents } = record;
-  const isAbandoned = browserPreviousDocument && !browserNavigationOwner && !browserNavigationError;
+  const { contents, navigation } = record;
+  const isAbandoned = navigation.isLeaving && !navigation.load;
   if (!isAbandoned || !manager.isCurrent(record) || contents.isTopFrameLoading) return;
   restoreBrowserDocumentAfterAbortedNavigation(manager, record);
 }
@@ -189,9 +154,9 @@ export function loadFinished(
   record: NativeWorkbenchSurfaceRecord,
 ): void {
   // A step within the document leaves it there.
-  const { browserNavigationGeneration: generation } = record;
+  const { generation } = record.navigation;
   const finish = () => {
-    if (record.browserNavigationGeneration === generation) publishReady(manager, record);
+    if (record.navigation.generation === generation) publishReady(manager, record);
   };
   // A tab that the user sees is ready at once.
   if (record.browserViewportReady === null) return finish();
@@ -201,11 +166,10 @@ export function loadFinished(
 /** The document is there, and the user and the agent may work in it. */
 function publishReady(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
   if (!manager.isCurrent(record) || record.contents.isDestroyed) return;
-  if (record.browserNavigationStopped || record.browserNavigationError) return;
+  if (record.navigation.isStopped || record.navigation.error) return;
   if (record.givenAddresses.isReturning) return;
-  if (record.version > 1) record.browserDocumentReady = true;
+  record.navigation.becameReady();
   record.workingPreview.documentReady();
-  record.initialDocumentCommitted = true;
   record.pointer?.documentReady();
   record.logins.forgetAttempts();
   manager.emit(record, "ready");
@@ -213,25 +177,14 @@ function publishReady(manager: NativeWorkbenchSurfaceManager, record: NativeWork
   manager.emitBrowserFindState(record);
 }
 
-/**
- * Before a new document has come, a stop ends the navigation. After that the page stays as far as it has come: the engine
- * keeps it, and what it still waited for will not arrive.
- */
+/** The engine keeps a document that is there, and what that still waited for will not arrive. */
 export function stopNavigation(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
 ): undefined {
-  const { browserNavigationOwner, contents } = record;
-  const isThere = !record.browserPreviousDocument && record.initialDocumentCommitted;
-  if (!isThere) {
-    browserNavigationOwner?.supersede();
-    if (contents.isLoading || !record.browserDocumentReady) {
-      record.browserNavigationStopped = true;
-      record.browserDocumentReady = false;
-    }
-  } else browserNavigationOwner?.finish();
-  contents.stop();
-  if (isThere && !record.browserDocumentReady) publishReady(manager, record);
+  const isThere = record.navigation.stop();
+  record.contents.stop();
+  if (isThere && !record.navigation.isReady) publishReady(manager, record);
 }
 
 export function loadFailed(
@@ -248,14 +201,20 @@ export function loadFailed(
   if (code === "ERR_ABORTED") return restoreBrowserDocumentAfterDownload(manager, record);
   if (record.kind === "url-preview") {
     // A load of ours reports its failure itself.
-    const isPageOwn = !record.browserNavigationPromise && !record.browserDocumentReady;
-    if (isPageOwn && (!url || tabAddress(url) === record.documentUrl)) {
-      noteBrowserNavigationFailure(manager, record, url || record.documentUrl, code || "ERR_FAILED", number);
+    const isPageOwn = !record.navigation.outcome && !record.navigation.isReady;
+    if (isPageOwn && (!url || tabAddress(url) === record.navigation.documentUrl)) {
+      noteBrowserNavigationFailure(
+        manager,
+        record,
+        url || record.navigation.documentUrl,
+        code || "ERR_FAILED",
+        number,
+      );
     }
     return;
   }
   if (record.kind === "artifact-preview") {
-    record.browserDocumentReady = false;
+    record.navigation.lost();
     record.browserRuntimeException = true;
     invalidateBrowserAnchors(record);
     const { lease } = record.workingPreview;

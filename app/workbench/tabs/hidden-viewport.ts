@@ -52,16 +52,16 @@ export function prepareHiddenDocument(
   record: NativeWorkbenchSurfaceRecord,
 ): void {
   record.browserViewportReady = null;
-  if (!record.browserOpenedHidden || record.requestedRect || record.browserNavigationStopped) return;
+  if (!record.browserOpenedHidden || record.requestedRect || record.navigation.isStopped) return;
   // A popup may be faster than its channel, and a page without one is still a page for the user.
   if (!record.contents.devTools.isAttached) return;
-  const generation = record.browserNavigationGeneration;
+  const generation = record.navigation.generation;
   const isCurrent = () =>
     manager.isCurrent(record) &&
     !record.contents.isDestroyed &&
-    !record.browserNavigationStopped &&
-    !record.browserNavigationError &&
-    record.browserNavigationGeneration === generation;
+    !record.navigation.isStopped &&
+    !record.navigation.error &&
+    record.navigation.generation === generation;
   const ready = initializeHiddenBrowserViewport(manager, record, () => {
     if (!isCurrent()) throw new DesktopBrowserError("PAGE_NOT_READY", "The browser document changed.");
   });
@@ -72,6 +72,11 @@ export function prepareHiddenDocument(
       failRecord(manager, record, "error", { message: messageOf(error) });
       return;
     }
-    noteBrowserNavigationFailure(manager, record, record.documentUrl, "ERR_BROWSER_INITIALIZATION_FAILED");
+    noteBrowserNavigationFailure(
+      manager,
+      record,
+      record.navigation.documentUrl,
+      "ERR_BROWSER_INITIALIZATION_FAILED",
+    );
   });
 }

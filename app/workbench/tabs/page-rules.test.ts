@@ -65,7 +65,7 @@ describe("where a page may go", () => {
     const page = bench.page("tab");
     // The released host's engine tells of the start first, and of nothing but the loading afterwards.
     page.navigationStarted.raise({ url: GATEWAY, isTopFrame: true, sameDocument: false });
-    expect(bench.record("tab").browserDocumentReady).toBe(false);
+    expect(bench.record("tab").navigation.isReady).toBe(false);
     page.loadingChanged.raise();
     await settle();
     expect(bench.state("tab")).toMatchObject({ url: SITE, pageState: "ready" });
@@ -84,7 +84,7 @@ describe("where a page may go", () => {
     page.navigationStarted.raise({ url: GATEWAY, isTopFrame: true, sameDocument: false });
     page.loadingChanged.raise();
     await settle();
-    expect(bench.record("preview").documentUrl).toBe(`${PREVIEW}/index.html`);
+    expect(bench.record("preview").navigation.documentUrl).toBe(`${PREVIEW}/index.html`);
     page.navigate("http://dead.test/");
     await settle();
     expect(page.isDestroyed).toBe(false);

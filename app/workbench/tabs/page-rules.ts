@@ -6,10 +6,7 @@ import { lendOnNavigation } from "../rules/managed-download.ts";
 import { judgeNavigation } from "../rules/navigation-rules.ts";
 import { speaksChinese } from "../rules/question-language.ts";
 import { unloadAnswered } from "../surface/browser-automation.ts";
-import {
-  isLeavingDocument,
-  restoreBrowserDocumentAfterAbortedNavigation,
-} from "../surface/browser-document.ts";
+import { restoreBrowserDocumentAfterAbortedNavigation } from "../surface/browser-document.ts";
 import { leaveBrowserFullscreen, reapplyActiveBounds } from "../surface/surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { showBrowserContextMenu } from "./browser-context-menu.ts";
@@ -188,7 +185,7 @@ function answerUnload(
 }
 
 function stayOnPage(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
-  if (record.browserNavigationOwner && isLeavingDocument(record)) record.browserNavigationOwner.cancel();
+  if (record.navigation.load && record.navigation.isLeaving) record.navigation.load.cancel();
   else restoreBrowserDocumentAfterAbortedNavigation(manager, record);
 }
 

@@ -175,7 +175,8 @@ async function bringUp(
   request: NativeWorkbenchCreateRequest,
   options: QueuedCreation,
 ): Promise<NativeWorkbenchResult> {
-  const { documentUrl, kind, owner, surfaceInstanceId, version, view } = record;
+  const { kind, owner, surfaceInstanceId, version, view } = record;
+  const { documentUrl } = record.navigation;
   const isTab = kind === "url-preview";
   if (isTab && !v2TopLevelNavigationAllowed(manager, record, documentUrl)) {
     reportPrivilegedGatewayBlock(manager, record, documentUrl);
@@ -218,7 +219,7 @@ async function bringUp(
     ok: true,
     surfaceInstanceId,
     ...(interruption && { code: interruption.code, message: interruption.message }),
-    ...(record.browserNavigationError && { navigationError: toldFailure(record.browserNavigationError) }),
+    ...(record.navigation.error && { navigationError: toldFailure(record.navigation.error) }),
   };
 }
 
@@ -238,11 +239,11 @@ async function openChannel(
 /** Once its document is there, an artifact may go on to another one, or be stopped or reloaded, before the last picture has come. */
 async function loadArtifact(record: NativeWorkbenchSurfaceRecord): Promise<null> {
   try {
-    await record.contents.load(record.documentUrl);
+    await record.contents.load(record.navigation.documentUrl);
   } catch (error) {
     const { code } = error as Partial<LoadError>;
     const isBrokenOff = code === "ERR_ABORTED" || code === "ERR_FAILED";
-    if (!isBrokenOff || !record.initialDocumentCommitted) throw error;
+    if (!isBrokenOff || !record.navigation.hasCommitted) throw error;
   }
   return null;
 }
@@ -256,7 +257,7 @@ async function loadTab(
   // Only the newest pages know that a tab may still be waiting for them when it is there.
   const returnOnBlocker = record.version === 4;
   try {
-    await loadBrowserDocument(manager, record, record.documentUrl, {
+    await loadBrowserDocument(manager, record, record.navigation.documentUrl, {
       manualDownload,
       returnOnBlocker,
       signal,
@@ -266,7 +267,7 @@ async function loadTab(
     if (record.disposed) throw error;
     if (error instanceof DesktopBrowserError && ["PAGE_CHANGED", "TIMEOUT"].includes(error.code))
       return error;
-    if (record.browserNavigationError) return null;
+    if (record.navigation.error) return null;
     throw error;
   }
 }

@@ -10,7 +10,6 @@ import { reportPrivilegedGatewayBlock, v2TopLevelNavigationAllowed } from "../ru
 import { confirmSendingAgain } from "../rules/link-questions.ts";
 import {
   endHangingScript,
-  isDocumentHidden,
   loadBrowserDocument,
   mayHang,
   restoreBrowserDocumentAfterAbortedNavigation,
@@ -63,7 +62,7 @@ export async function navigateSurface(
     await record.annotation.cancel("surface-navigation");
   }
   if (!LOOKS.includes(action)) record.logins.cancel();
-  if (MOVES.includes(action) || action === "stop") record.browserNavigationCommands += 1;
+  if (MOVES.includes(action) || action === "stop") record.navigation.commanded();
   if (MOVES.includes(action)) {
     record.permissions.rejectPending();
   }
@@ -100,7 +99,7 @@ async function run(
     case "navigate":
       return navigate(manager, record, url, options);
     case "back":
-      if (isDocumentHidden(record)) {
+      if (record.navigation.isDocumentHidden) {
         restoreBrowserDocumentAfterAbortedNavigation(manager, record);
         reapplyActiveBounds(manager, record.owner);
       } else if (contents.canGoBack) await step(manager, record, () => contents.goBack());
@@ -160,8 +159,8 @@ async function step(
   record: NativeWorkbenchSurfaceRecord,
   go: () => void,
 ): Promise<void> {
-  const { browserNavigationCommands: commands } = record;
-  const isWanted = () => manager.isCurrent(record) && record.browserNavigationCommands === commands;
+  const { commands } = record.navigation;
+  const isWanted = () => manager.isCurrent(record) && record.navigation.commands === commands;
   if (mayHang(record)) await endHangingScript(record, isWanted);
   if (isWanted()) go();
 }
@@ -172,15 +171,15 @@ async function reload(
   record: NativeWorkbenchSurfaceRecord,
   { ignoreCache = false, signal }: NavigateOptions,
 ): Promise<NativeWorkbenchResult | undefined> {
-  const { browserNavigationError, contents, documentUrl, kind } = record;
+  const { contents, kind, navigation } = record;
   if (kind !== "url-preview") {
     // Its first document is on its way. A reload would break that off, and reload the empty page before it.
-    if (!record.initialDocumentCommitted) return;
+    if (!record.navigation.hasCommitted) return;
     contents.reload({ bypassCache: ignoreCache }).catch(() => {});
     return;
   }
-  const failedUrl = browserNavigationError?.address;
-  const ofForm = browserNavigationError?.sentForm ?? record.browserDocumentOfForm;
+  const failedUrl = navigation.error?.address;
+  const ofForm = navigation.error?.sentForm ?? navigation.isOfForm;
   // What was in the form is known to the engine alone, also behind its own page in place of one that failed.
   const isEngines = ofForm && contents.url.startsWith("chrome-error:");
   const isThere = hasDocument(record);
@@ -190,7 +189,7 @@ async function reload(
     const message = "The page was not loaded again, as that would send its form again.";
     return failure("NAVIGATION_CANCELLED", message);
   }
-  const url = failedUrl || (isThere && contents.url) || documentUrl;
+  const url = failedUrl || (isThere && contents.url) || navigation.documentUrl;
   await loadBrowserDocument(
     manager,
     record,
@@ -205,13 +204,14 @@ async function maySendAgain(
   record: NativeWorkbenchSurfaceRecord,
   signal: AbortSignal | undefined,
 ): Promise<boolean> {
-  const { browserNavigationCommands: commands, targetRef } = record;
+  const { navigation, targetRef } = record;
+  const { commands } = navigation;
   if (signal) {
     const message = "Loading this page again would send its form again. Only the user may do that.";
     throw notStarted(new DesktopBrowserError("NAVIGATION_BLOCKED", message, 409, { targetRef }));
   }
   const isAgreed = await confirmSendingAgain(manager, record);
-  return isAgreed && manager.isCurrent(record) && record.browserNavigationCommands === commands;
+  return isAgreed && manager.isCurrent(record) && navigation.commands === commands;
 }
 
 function endFind(record: NativeWorkbenchSurfaceRecord): void {
@@ -248,7 +248,7 @@ function failure(code: string, message: string): NativeWorkbenchResult {
 }
 
 function failed(
-  { browserNavigationError }: NativeWorkbenchSurfaceRecord,
+  { navigation }: NativeWorkbenchSurfaceRecord,
   error: unknown,
   signal: AbortSignal | undefined,
 ): NativeWorkbenchResult {
@@ -257,8 +257,8 @@ function failed(
     if (error.code === "NAVIGATION_CANCELLED") return failure(error.code, error.message);
   }
   const message = messageOf(error);
-  return browserNavigationError
-    ? { ...failure("NAVIGATION_FAILED", message), navigationError: toldFailure(browserNavigationError) }
+  return navigation.error
+    ? { ...failure("NAVIGATION_FAILED", message), navigationError: toldFailure(navigation.error) }
     : { ok: false, message };
 }
 

@@ -54,8 +54,8 @@ export function hadItsTime({ browserLateDocument, documentCount }: NativeWorkben
 }
 
 /** A page that still waits for its first document has nothing to lose, and may not answer before. */
-export function hasDocument({ documentCount, documentUrl }: NativeWorkbenchSurfaceRecord): boolean {
-  return documentCount > 0 || documentUrl === BROWSER_BLANK_URL;
+export function hasDocument({ documentCount, navigation }: NativeWorkbenchSurfaceRecord): boolean {
+  return documentCount > 0 || navigation.documentUrl === BROWSER_BLANK_URL;
 }
 
 /** Whether the page has not run the least script in all the time that a close may take. It can say nothing about leaving. */
