@@ -105,8 +105,8 @@ export class Browser {
   readonly #refused = new Set<string>();
   /** Who waits for a page that the browser opens without an opener, in which browser context. */
   readonly #expected: { readonly context: string | undefined; opened(target: Target): void }[] = [];
-  /** The browser context of each page and worker. */
-  readonly #contexts = new Map<string, string>();
+  /** Each page and worker, as it was when the browser made it. */
+  readonly #made = new Map<string, Protocol.Target.TargetInfo>();
   #process: ChildProcess | null = null;
   #connection: Connection | null = null;
   /** Nobody needs to hear of an end that was wanted. */
@@ -160,7 +160,11 @@ export class Browser {
   }
 
   contextOf(targetId: string): string | undefined {
-    return this.#contexts.get(targetId);
+    return this.#made.get(targetId)?.browserContextId;
+  }
+
+  scriptOf(workerId: string): string | undefined {
+    return this.#made.get(workerId)?.url;
   }
 
   hasRefused(targetId: string): boolean {
@@ -293,11 +297,9 @@ export class Browser {
     browser.on("Target.targetInfoChanged", ({ targetInfo }) =>
       this.owners.get(targetInfo.targetId)?.described(targetInfo),
     );
-    browser.on("Target.targetCreated", ({ targetInfo: { targetId, browserContextId } }) => {
-      if (browserContextId !== undefined) this.#contexts.set(targetId, browserContextId);
-    });
+    browser.on("Target.targetCreated", ({ targetInfo }) => this.#made.set(targetInfo.targetId, targetInfo));
     browser.on("Target.targetDestroyed", ({ targetId }) => {
-      this.#contexts.delete(targetId);
+      this.#made.delete(targetId);
       this.#refused.delete(targetId);
       this.owners.get(targetId)?.ended();
     });

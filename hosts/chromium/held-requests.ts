@@ -65,8 +65,10 @@ export class HeldRequests {
     });
     if (errorReason) await session.send("Fetch.failRequest", { requestId, errorReason });
     else {
-      // Told its own address once more, the browser names the page's origin, without which the other server refuses.
-      const url = this.#storageOf(frameId)?.requests.leavesOrigin(requestId) ? request.url : undefined;
+      const sender = this.#frames.find(frameId)?.url ?? this.#browser.scriptOf(frameId) ?? "";
+      // Told its own address once more, the browser names the sender's origin, without which the other server refuses.
+      const leavesOrigin = this.#storageOf(frameId)?.requests.leavesOrigin(requestId, sender) === true;
+      const url = leavesOrigin ? request.url : undefined;
       await session.send("Fetch.continueRequest", { requestId, url, ...form });
     }
   }

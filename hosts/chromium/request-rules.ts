@@ -84,12 +84,12 @@ export class RequestRules {
     return isAllowed;
   }
 
-  /** Whether a server of the page's own origin has sent this request on to another one. */
-  leavesOrigin(requestId: string): boolean {
+  /** Whether a server of its sender's own origin has sent this request on to another one. */
+  leavesOrigin(requestId: string, sender: string): boolean {
     const { chain = [], request } = this.#followed.get(requestId) ?? {};
     const [from, to] = chain.slice(-2).map(originOf);
-    if (!request?.frame || /Frame$/.test(request.kind) || to === undefined) return false;
-    return from === originOf(request.frame.url) && from !== to;
+    if (!request || /Frame$/.test(request.kind) || to === undefined) return false;
+    return from === originOf(sender) && from !== to;
   }
 
   /** The browser holds an answer, and takes these headers in place of its own. */

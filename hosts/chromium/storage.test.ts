@@ -102,14 +102,23 @@ test("a request that its own server sends on to another one says where it comes 
   });
   const own = await serve(({ url }, response) => {
     if (url === "/") return response.writeHead(200, { "content-type": "text/html" }).end("<body>");
+    if (url === "/worker") {
+      const script = `onconnect = async ({ ports }) => ports[0].postMessage(await (await fetch("/on")).text())`;
+      return response.writeHead(200, { "content-type": "text/javascript" }).end(script);
+    }
     response.writeHead(302, { location: `http://127.0.0.1:${other}/` }).end();
   });
   const { page, storage } = openView("sent-on");
   storage.setRules({ request: () => "allow" });
   await page.load(`http://127.0.0.1:${own}/`);
-  expect(await page.runScript(`fetch("/on").then((answer) => answer.text())`)).toBe(
-    `http://127.0.0.1:${own}`,
-  );
+  const byPage = `fetch("/on").then((answer) => answer.text())`;
+  const byWorker = `new Promise((resolve) => {
+    const worker = new SharedWorker("/worker");
+    worker.port.onmessage = ({ data }) => resolve(data);
+  })`;
+  for (const ask of [byPage, byWorker]) {
+    expect(await page.runScript(ask)).toBe(`http://127.0.0.1:${own}`);
+  }
   page.close({ askPage: false });
 });
 
