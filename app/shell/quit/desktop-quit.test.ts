@@ -350,7 +350,7 @@ describe("a quit without a gateway", () => {
     }
   });
 
-  it("starts the application again when a restart was wanted, but not after one that was declined", async () => {
+  it("starts the application again when a restart was wanted, but not after one that was declined or overtaken", async () => {
     const stage = new Stage();
     stage.tabs = ["https://one.example"];
     stage.quit.restart();
@@ -377,6 +377,12 @@ describe("a quit without a gateway", () => {
     other.quit.restart();
     await other.untilGone();
     expect(other.host.record.slice(-2).map(({ what }) => what)).toEqual(["startAgain", "exitNow"]);
+
+    const ended = new Stage();
+    ended.quit.restart();
+    ended.quit.shutdownFromSignal();
+    await ended.untilGone();
+    expect(ended.host.asked("startAgain")).toHaveLength(0);
   });
 
   it("is not swallowed by a close that ends in the background", async () => {

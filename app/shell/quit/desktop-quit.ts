@@ -106,6 +106,8 @@ export class DesktopQuit {
 
   /** Hears every signal to end: a repeated one joins the running drain instead of leaving the gateway behind. */
   shutdownFromSignal(): void {
+    // Whoever ends the application from outside wants it gone, also in the middle of a restart.
+    this.#hold.startsAgain = false;
     if (!this.quitGatewayDrainPromise) this.#hold.hearSignal();
     this.#deps.application.quit();
   }
