@@ -192,5 +192,7 @@ describe("GatewayStop", () => {
     expect(children.stopping.size).toBe(isWanted ? 1 : 0);
     expect(cancelRestart).toHaveBeenCalledTimes(isWanted ? 1 : 0);
     expect(children.current).not.toBeNull();
+    await clock.advance(GATEWAY_SHUTDOWN_KILL_AFTER_MS);
+    expect(children.stopping.size).toBe(0);
   });
 });

@@ -94,12 +94,17 @@ export class GatewayStop {
    * whichever frame asks, and its start must not wait for an end that never comes.
    */
   noteGatewayShutdownRequest(url: string, method: string): void {
-    const { children, connection } = this.#deps;
+    const { children, clock, connection, exit } = this.#deps;
     const { owned, status } = connection.gatewayState;
-    if (!children.current || !owned || status !== "ready") return;
+    const child = children.current;
+    if (!child || !owned || status !== "ready") return;
     if (!this.isCurrentGatewayShutdownRequest(url, method)) return;
-    this.trackStoppingGatewayProcess(children.current, "shutdown_endpoint");
+    this.trackStoppingGatewayProcess(child, "shutdown_endpoint");
     this.#deps.cancelGatewayUnexpectedExitRestart("Gateway shutdown endpoint requested", false);
+    // No drain takes longer. A gateway that goes on has refused, and its next end is a crash like any other.
+    clock.after(GATEWAY_SHUTDOWN_KILL_AFTER_MS, () => {
+      if (children.current === child && exit.isStaying) children.stopping.delete(child);
+    });
   }
 
   /** Watches the main window's own requests; once, whatever number of windows follows. */
