@@ -1,5 +1,5 @@
 import type { Clock } from "../../core/clock.ts";
-import { isDesktopRendererDocumentUrl, isDesktopRendererUrl } from "../../core/renderer-address.ts";
+import { isDesktopRendererDocumentUrl } from "../../core/renderer-address.ts";
 import type { FileManager } from "../../platform/file-manager.ts";
 import type { NavigationRequest } from "../../platform/pages.ts";
 import type { Storages } from "../../platform/storage.ts";
@@ -52,9 +52,8 @@ function isAllowedMainWindowNavigation(address: string): boolean {
   return isDesktopRendererDocumentUrl(address);
 }
 
-/** Whatever else a page names there, the system would look for a program that opens it. */
+/** Never our own documents. Whatever else a page names there, the system would look for a program that opens it. */
 function isAllowedInChildFrame(address: string, pdfViewerOrigin: string): boolean {
-  if (isDesktopRendererUrl(address)) return false;
   return /^(?:https?|blob|data|about):/i.test(address) || address.startsWith(`${pdfViewerOrigin}/`);
 }
 
