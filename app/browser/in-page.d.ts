@@ -75,7 +75,7 @@ export declare function readElementText(
   maxChars: number,
 ): { readonly refusal: TextRefusal } | Omit<BrowserTextReading, "ref" | "browserState">;
 
-/** Where to click for a control that its page has hidden: its label, or the part of it that lies over the control. */
+/** Where to click for a control that gets no clicks: its label, the part of it that lies over the control, or its component. */
 export declare function labelPartOver(element: PageElement): PageElement | null;
 
 export declare function scrollContainers(

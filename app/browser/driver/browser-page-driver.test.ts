@@ -277,7 +277,7 @@ describe("an action", () => {
         <label for="large" style="position: relative; flex: 1">Large</label>
       </div>
       <p><input type="checkbox" id="away" style="${hidden}; left: -900px"><label for="away">Away</label></p>
-      <my-choice>Wood</my-choice>
+      <my-choice>Wood</my-choice> <my-tab onclick="this.textContent = 'Open'">There</my-tab>
       <p><input type="checkbox" id="linked" style="${hidden}; top: 0"><label for="linked"><a href="#terms">Terms</a></label></p>
       <div style="height: 3000px"></div>
       <script>
@@ -288,13 +288,20 @@ describe("an action", () => {
             this.shadowRoot.querySelector("button").onclick = () => { this.textContent = "Oak" };
           }
         });
+        customElements.define("my-tab", class extends HTMLElement {
+          constructor() {
+            super().attachShadow({ mode: "open" }).innerHTML =
+              '<button role="tab" style="pointer-events: none"><slot></slot></button>';
+          }
+        });
         scrollTo(0, 100);
       </script>`);
-    for (const name of ["Large", "Away", "Wood Choose"]) {
+    for (const name of ["Large", "Away", "Wood Choose", "There"]) {
       await tab.act({ action: "click", ref: (await tab.look("dom")).ref(name) });
     }
-    const chosen = "[large.checked, away.checked, document.querySelector('my-choice').textContent, scrollY]";
-    expect(await tab.evaluate(chosen)).toEqual([true, true, "Oak", 100]);
+    const told = "...[...document.querySelectorAll('my-choice, my-tab')].map((each) => each.textContent)";
+    const chosen = `[large.checked, away.checked, ${told}, scrollY]`;
+    expect(await tab.evaluate(chosen)).toEqual([true, true, "Oak", "Open", 100]);
     expect(await tab.evaluate(`(${labelPartOver})(linked)`)).toBeNull();
   });
 

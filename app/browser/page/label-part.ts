@@ -36,8 +36,17 @@ export const labelPartOver: typeof LabelPartOver = (element) => {
     each !== element &&
     each.matches("a, button, input, select, textarea, summary, [role], [tabindex], [contenteditable]");
 
+  /** Some components take the clicks in the place of the control that fills them. */
+  const componentOf = () => {
+    const isPassedBy = getComputedStyle(element).pointerEvents === "none" && !element.matches(":disabled");
+    if (!(root instanceof ShadowRoot) || !isPassedBy) return null;
+    const [x, y] = middleOf(root.host);
+    const { bottom, left, right, top } = element.getBoundingClientRect();
+    return x > left && x < right && y > top && y < bottom ? root.host : null;
+  };
+
   const [first] = labels;
-  if (!first) return null;
+  if (!first) return componentOf();
   if (![element, ...labels].some(isInView)) first.scrollIntoView({ block: "center", behavior: "instant" });
   const hit = hitOf(element);
   if (wayUp(hit, element)) return null;
