@@ -127,7 +127,7 @@ it("follows a file that is being saved", async () => {
   expect(statSync(path).size).toBeGreaterThan(0);
 });
 
-it("shows the tab that the agent works in, but not in the middle of an address", async () => {
+it("shows the tab that the agent works in, but not in the middle of an address or a menu", async () => {
   const ask = (tool: string, own: object) => {
     const body = JSON.stringify(JSON.stringify({ sessionKey: "main", tool, arguments: own }));
     const code = `fetch("/api/companion/browse", { method: "POST", body: ${body} }).then((answer) => answer.json())`;
@@ -159,6 +159,14 @@ it("shows the tab that the agent works in, but not in the middle of an address",
     await ui.until(`location.pathname === "${shown}"`);
   }
   await isSeen(form, true);
+
+  // A menu is about the tab in which it was opened.
+  await click(ui, "New tab");
+  await click(ui, "More");
+  await ui.until("document.querySelector('[role=menu]')");
+  await show();
+  expect(await ui.run("document.querySelector('#address').value")).toBe("");
+  await type(ui, "Escape");
 });
 
 it("shows the agent's work as it changes, also when its lease has run out", async () => {

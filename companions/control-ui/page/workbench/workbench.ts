@@ -317,8 +317,8 @@ export class Workbench {
     if (event.type === "browser-opened") {
       // The agent may want one shown that is here already.
       const opened = tab ?? this.#adopt(event.surfaceId, event.detail);
-      // Whoever is typing in this page goes on, and finds the tab beside theirs.
-      if (!this.#isTyping) this.#showOpened(opened);
+      // Whoever types or chooses from a menu in this page goes on, and finds the tab beside theirs.
+      if (!this.#isTyping && !document.querySelector("[role=menu]")) this.#showOpened(opened);
     }
     if (!tab) return;
     tab.hear(event);
