@@ -5,6 +5,9 @@ import type { Browser } from "./browser.ts";
 import type { ChromiumPage } from "./page.ts";
 import type { Session } from "./protocol.ts";
 
+/** A thing that is dragged is dropped in place of the button's release. */
+const RELEASES = ["mouseReleased", "drop", "dragCancel"];
+
 /** A session of the shell's own beside the host's: neither hears the other's answers, both hear the page's events. */
 export class ChromiumDevTools implements DevToolsChannel {
   readonly message = new Signal<{ method: string; parameters: unknown; sessionId: string | null }>();
@@ -13,6 +16,8 @@ export class ChromiumDevTools implements DevToolsChannel {
   readonly #page: ChromiumPage;
   /** The client answers file fields itself. */
   interceptsFiles = false;
+  /** The client holds a button of the mouse. */
+  holdsButton = false;
   #session: Promise<Session> | null = null;
 
   constructor(browser: Browser, page: ChromiumPage) {
@@ -54,7 +59,12 @@ export class ChromiumDevTools implements DevToolsChannel {
     if (method === "Page.setInterceptFileChooserDialog") {
       this.interceptsFiles = (parameters as Protocol.Page.SetInterceptFileChooserDialogRequest).enabled;
     }
-    if (method.startsWith("Input.dispatch")) lists.isUsersPress = false;
+    if (method.startsWith("Input.dispatch")) {
+      lists.isUsersPress = false;
+      const { type } = parameters as { readonly type: string };
+      if (type === "mousePressed") this.holdsButton = true;
+      else if (RELEASES.includes(type)) this.holdsButton = false;
+    }
     const ask = () => session.forward(method, parameters);
     const answer = await (method === "Page.captureScreenshot" ? place.whileUp(ask) : ask());
     // A key counts as sent when the page has it, and not when the host has held it back.
@@ -92,7 +102,7 @@ export class ChromiumDevTools implements DevToolsChannel {
   #end(session: Promise<Session>, reason: string): void {
     if (this.#session !== session) return;
     this.#session = null;
-    this.interceptsFiles = false;
+    this.interceptsFiles = this.holdsButton = false;
     this.detached.raise({ reason });
   }
 }

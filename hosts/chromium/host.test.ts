@@ -352,6 +352,18 @@ test("the user drags over an embedded view: words, a slider, a thing from one pl
   await drag([1, 10], [62, 10]);
   await until(async () => (await inView("String(getSelection())")) === "words");
 
+  // Their mouse passes by while the agent drags.
+  await inView("heard = [], addEventListener('mousemove', ({ buttons }) => heard.push(buttons)), 0");
+  view.page.devTools.attach("1.3");
+  const agent = (type: string, x: number) =>
+    view.page.devTools.send("Input.dispatchMouseEvent", { type, x, y: 10, button: "left", clickCount: 1 });
+  await agent("mousePressed", 10);
+  await devTools.send("Input.dispatchMouseEvent", { type: "mouseMoved", x: 150, y: 150 });
+  await window.page.runScript("0");
+  await agent("mouseMoved", 30);
+  await agent("mouseReleased", 30);
+  expect(await inView("heard")).toEqual([1]);
+
   // The user clicks into a page that hangs, and then closes it.
   void inView("setTimeout(() => { for (;;); })");
   for (const type of ["mousePressed", "mouseReleased"]) {

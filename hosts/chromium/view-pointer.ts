@@ -21,7 +21,9 @@ export class ViewPointer {
   }
 
   pass(pointer: WirePointer): void {
-    const { type } = pointer;
+    const { buttons, type } = pointer;
+    // The page would take the button for released that the agent holds in it.
+    if (type === "mouseMoved" && buttons === 0 && this.#page.devTools.holdsButton) return;
     if (type === "mousePressed") {
       this.#isHeld = true;
       this.#page.command("Input.setInterceptDrags", { enabled: true });
