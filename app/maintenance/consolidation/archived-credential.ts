@@ -118,5 +118,7 @@ export function parseArchivedCredential(text: string): DesktopCredential {
     isOf("boolean")("disableNetworkObservability") &&
     (stored.routerTiers === undefined || recordOf(stored.routerTiers) !== null);
   if (!isSound) throw new Error("The archived Desktop credential has an invalid shape.");
-  return normalizeDesktopCredential(stored);
+  // Without routes of its own it has those of its provider, and they must not hold the user there.
+  const binding = stored.routerTiers === undefined && { routerPresetBinding: "follow_primary" };
+  return normalizeDesktopCredential({ ...binding, ...stored });
 }

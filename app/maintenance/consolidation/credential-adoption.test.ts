@@ -183,7 +183,12 @@ test("takes a model service over without forgetting what the profile has refused
   const profile = { home: merge.primary_home, candidates: [] };
   expect(parseToml(renderDesktopConfigAfterPreflight(unconfigured, change, profile))).toMatchObject({
     llm: { provider: "openai" },
-    tervane_router: { enabled: true, tiers: { c1: { provider: "openai" } } },
+    // Another provider can still be chosen.
+    tervane_router: {
+      enabled: true,
+      preset_binding: "follow_primary",
+      tiers: { c1: { provider: "openai" } },
+    },
     privacy: { disable_network_observability: true },
   });
 });
