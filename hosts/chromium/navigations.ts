@@ -36,6 +36,11 @@ export class Navigations {
     this.#news = news;
   }
 
+  /** Another document is on its way to the top frame. */
+  get isLeaving(): boolean {
+    return [...this.#steps.values()].some(({ frame, state }) => !frame.parent && state === "under way");
+  }
+
   started(loaderId: string, url: string, frame: ChromiumFrame): void {
     let end: Step["end"] = () => {};
     const ended = new Promise<void>((resolve, reject) => {

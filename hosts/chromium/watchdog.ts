@@ -18,7 +18,8 @@ export class Watchdog {
   }
 
   #look(): void {
-    if (this.#page.isWaiting) return;
+    // The browser may hold back every answer until the next document has come, however slow its server is.
+    if (this.#page.isWaiting || this.#page.navigations.isLeaving) return;
     if (this.#isWaiting) {
       if (this.#page.dialogs.isOpen || this.#page.isDestroyed) return;
       this.#isUnresponsive = true;

@@ -9,7 +9,7 @@ import { invalidateBrowserAnchors } from "./browser-anchors.ts";
 import { unloadAnswered } from "./browser-automation.ts";
 import { TabLoad } from "./browser-load.ts";
 import { browserHostBlockers, toldFailure } from "./browser-targets.ts";
-import { setPhysicalVisibility } from "./surface-placement.ts";
+import { reapplyActiveBounds, setPhysicalVisibility } from "./surface-placement.ts";
 
 /**
  * The document of a browser tab. The tab keeps its name, its place and its recovery controls through every navigation: one
@@ -159,7 +159,7 @@ async function settle(
   signal?.addEventListener("abort", onAbort, { once: true });
   try {
     await Promise.race([loading, load.ended]);
-    if (load.isCurrent) record.navigation.arrived();
+    if (load.isCurrent && record.navigation.arrived()) reapplyActiveBounds(manager, record.owner);
   } catch (error) {
     let failure = error;
     if (load.cancelled) {

@@ -103,6 +103,7 @@ export class TabNavigation {
   /** The engine begins a navigation; `address` is where it leads, for a tab that may show it. */
   started(url: string, address: string | null, sameDocument: boolean): void {
     if (!sameDocument) this.#leaveDocument(url);
+    else if (this.#isStepOfPrevious(url)) return;
     this.isStopped = false;
     if (address !== null) {
       this.error = undefined;
@@ -128,14 +129,19 @@ export class TabNavigation {
     this.download = undefined;
   }
 
-  /** The page has gone on without a new document. */
-  moved(address: string): void {
-    this.documentUrl = address;
+  /** The page has gone on without a new document; `address` is as above. */
+  moved(url: string, address: string | null): void {
+    if (this.previous && this.#isStepOfPrevious(url)) this.previous = { ...this.previous, url };
+    else if (address !== null) this.documentUrl = address;
   }
 
-  /** A step within the document arrives without a new one. */
-  arrived(): void {
+  /** A step within the document arrives without a new one. Answers whether that has brought it back into sight. */
+  arrived(): boolean {
+    const { previous } = this;
+    if (!previous) return false;
+    this.isReady = previous.isReady;
     this.previous = undefined;
+    return true;
   }
 
   becameReady(): void {
@@ -229,12 +235,21 @@ export class TabNavigation {
     this.download = undefined;
   }
 
+  /** Many pages go on writing their state into their address while another document is on its way. */
+  #isStepOfPrevious(url: string): boolean {
+    return this.previous !== undefined && !this.#isOwnLoad(url);
+  }
+
+  #isOwnLoad(url: string): boolean {
+    return this.load?.started === false && this.load.url === (normalizeBrowserNavigationUrl(url) ?? url);
+  }
+
   #leaveDocument(url: string): void {
     const { load } = this;
     this.download = undefined;
     this.file = undefined;
     // The start of our own load, once. A page may go to the very same address by itself afterwards.
-    if (load && !load.started && load.url === (normalizeBrowserNavigationUrl(url) ?? url)) {
+    if (load && this.#isOwnLoad(url)) {
       load.started = true;
       return;
     }

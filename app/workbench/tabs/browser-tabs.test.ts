@@ -123,6 +123,23 @@ it("goes back from a load that was stopped to the page that the user was on", as
   ]);
 });
 
+it.each([
+  ["ERR_ABORTED", -3, { url: `${SITE}#step`, pageState: "ready" }],
+  ["ERR_EMPTY_RESPONSE", -324, { url: `${SITE}away`, pageState: "navigation_failed" }],
+])(
+  "knows how a page's own way has ended (%s) that has written into its address meanwhile",
+  async (code, number, state) => {
+    await bench.openTab("tab");
+    const held = bench.holdLoads();
+    bench.page("tab").navigate(`${SITE}away`);
+    await settle();
+    bench.page("tab").navigate(`${SITE}#step`);
+    held[0]?.fail(code, number);
+    await settle();
+    expect(bench.state("tab")).toMatchObject({ ...state, loading: false });
+  },
+);
+
 it("goes back from two addresses that failed, also where the engine has put a page of its own", async () => {
   await bench.openTab("tab");
   await bench.navigate("tab", "navigate", { url: `${SITE}next` });
@@ -477,14 +494,17 @@ test("what tabs have stored goes with the last of those that share it", async ()
   expect(bench.host.asked("releaseStorage")).toEqual([{ storage: previewSession }]);
 });
 
-test("an address within the document arrives without a new one, and leaves nothing pending", async () => {
+test("an address within the document arrives without a new one, also behind a failure, and leaves nothing pending", async () => {
   await bench.openTab("tab");
   const page = bench.page("tab");
+  bench.host.answers.load = () => ({ code: "ERR_CONNECTION_REFUSED", number: -102 });
+  await bench.navigate("tab", "navigate", { url: `${SITE}dead` });
   page.load = async (url) => {
     page.navigate(url);
   };
   expect(await bench.navigate("tab", "navigate", { url: `${SITE}#part` })).toEqual({ ok: true });
   expect(bench.state("tab")).toMatchObject({ url: `${SITE}#part`, pageState: "ready" });
+  expect(bench.view("tab").isVisible).toBe(true);
   page.wantsToStay = true;
   expect(await bench.manager.closeBrowserTabs({ confirm: async () => true })).toBe(true);
 });

@@ -110,8 +110,7 @@ export function navigatedInPage(
 ): void {
   if (!isTopFrame) return;
   if (record.version > 1) {
-    const address = record.kind === "url-preview" ? tabAddress(url) : null;
-    if (address !== null) record.navigation.moved(address);
+    record.navigation.moved(url, record.kind === "url-preview" ? tabAddress(url) : null);
     if (isPreviewOwn(record, url)) record.givenAddresses.given(url);
     documentChanged(record, true);
   }
