@@ -365,7 +365,7 @@ it("brings no other tab up while the user types, and what that one has to say fo
   await asked;
 });
 
-it("takes no document away in which the user has just written", async () => {
+it("takes no document away in which the user has just written, or holds something", async () => {
   await bench.openTab("mine");
   const { targetRef } = bench.record("mine");
   const page = bench.page("mine");
@@ -392,6 +392,13 @@ it("takes no document away in which the user has just written", async () => {
   // Whoever scrolls writes nothing.
   page.press("PageDown");
   expect(await navigate()).toMatchObject({ url: `${SITE}next` });
+  page.mousePressed.raise();
+  const leaving = call("browser_navigate", { targetRef, url: SITE });
+  await bench.clock.advance(3000);
+  expect(page.url).toBe(`${SITE}next`);
+  page.mouseReleased.raise();
+  await bench.clock.advance(100);
+  expect(await leaving).toMatchObject({ url: SITE });
 });
 
 it("gives every document of a hidden tab a size, until the Control UI has placed the tab", async () => {

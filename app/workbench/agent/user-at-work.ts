@@ -125,12 +125,17 @@ export class UserAtWork implements BrowserUser {
   }
 
   get isTyping(): boolean {
-    return this.#now < Math.max(this.#typedAt + TYPING_PAUSE_MS, this.#heldAt + HOLD_MS);
+    return this.#isHolding || this.#now < this.#typedAt + TYPING_PAUSE_MS;
   }
 
+  get #isHolding(): boolean {
+    return this.#now < this.#heldAt + HOLD_MS;
+  }
+
+  /** What is being dragged would be lost like a word. */
   get #isWriting(): boolean {
     const isHere = this.#writtenDocument === this.#record.documentCount;
-    return isHere && this.#now < this.#writtenAt + WRITING_PAUSE_MS;
+    return this.#isHolding || (isHere && this.#now < this.#writtenAt + WRITING_PAUSE_MS);
   }
 
   get #now(): number {
