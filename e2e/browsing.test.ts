@@ -167,6 +167,15 @@ it("shows the tab that the agent works in, but not in the middle of an address o
   await show();
   expect(await ui.run("document.querySelector('#address').value")).toBe("");
   await type(ui, "Escape");
+
+  // Whoever is about to go somewhere else needs the tab longer than the agent.
+  await show();
+  await isSeen(form, true);
+  await click(ui, "Address");
+  await type(ui, "half an addr");
+  await ask("browser_tab", { targetRef, tabAction: "close" });
+  await says(".stage", "This page was closed");
+  expect(await ui.run("document.activeElement.value")).toBe("half an addr");
 });
 
 it("shows the agent's work as it changes, also when its lease has run out", async () => {

@@ -336,8 +336,9 @@ export class Workbench {
 
   /** By the user, the page itself or the agent. What the user has written there has to stay somewhere. */
   #hasClosed(tab: Tab): void {
-    if (tab.isClosing || !this.notes.isKeptBy(tab)) return this.#remove(tab);
-    tab.fail({ title: "This page was closed", text: "Your notes about it are still here." });
+    const isNeeded = this.notes.isKeptBy(tab) || tab.typed !== null;
+    if (tab.isClosing || !isNeeded) return this.#remove(tab);
+    tab.fail({ title: "This page was closed", text: "What you wrote is still here." });
     this.#desktop.changed();
   }
 
