@@ -56,6 +56,15 @@ members = [{ model = "m", weight = 1 }]`;
   expect(result?.written.tervane_router).not.toHaveProperty("tier_profile");
 });
 
+test("a ladder that followed the provider ends with it where the next one has none", () => {
+  const saved = CUSTOM.replace("[tervane_router]", '$&\npreset_binding = "follow_primary"');
+  const result = change(saved, { provider: "anthropic", defaultTiers: {} });
+  expect(result).toMatchObject({
+    modelRoutingMode: "direct",
+    written: { tervane_router: { enabled: false } },
+  });
+});
+
 test("a ladder of the user's own is copied, with the switch set when the request says so", () => {
   const result = change(CUSTOM, { requestedMode: "direct" });
   expect(result).toMatchObject({

@@ -81,16 +81,16 @@ export function prepareDesktopPrimaryProviderChange(
   if (selectionMode && (requestedMode === "llm_ensemble" || isProviderEnsemble(ensemble))) {
     ensemble.selection_mode = selectionMode;
   }
-  const wasOn = saved.enabled !== false;
-  // A router that nobody has given routes has none for a provider without a ladder.
-  const canStayOn = wasOn && (hasRoutes(saved) || supportsRouter(provider));
-  const isOn = requestedMode ? requestedMode === "tervane_router" : canStayOn;
-
   const isExplicit = requestedRouter.writeIntent === "replace";
   const binding = isExplicit
     ? requestedRouter.routerPresetBinding
     : normalizeRouterPresetBinding(saved.preset_binding);
   const replacesTiers = isExplicit || binding === "follow_primary";
+  const wasOn = saved.enabled !== false;
+  // At a provider without a ladder, a router needs routes of the user's own.
+  const hasOwnRoutes = binding !== "follow_primary" && (isExplicit || hasRoutes(saved));
+  const canStayOn = wasOn && (hasOwnRoutes || supportsRouter(provider));
+  const isOn = requestedMode ? requestedMode === "tervane_router" : canStayOn;
   const selectedTiers = (): unknown => {
     if (isExplicit) return requestedRouter.routerTiers;
     if (replacesTiers) return options.defaultTiers;
