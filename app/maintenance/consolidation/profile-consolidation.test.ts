@@ -50,4 +50,7 @@ test.each([
   };
   await new ProfileConsolidation(deps as unknown as ProfileConsolidationDeps).consolidateBeforeStartup();
   expect(atMerge).toEqual(refusals);
+  // The merge was put off, and with it whatever the key would have brought.
+  const later = config === null ? ["network_reporting"] : undefined;
+  expect((await unansweredSetup.read())?.refusals).toEqual(later);
 });

@@ -6,7 +6,7 @@ import { messageOf } from "../../core/message-of.ts";
 import type { DesktopProfilePaths, DesktopProfiles } from "../../core/profile-paths.ts";
 import { startupFailureCode } from "../../core/startup-error.ts";
 import type { StartupStages } from "../../core/startup-stages.ts";
-import { refusalsIn, refusalsOf } from "../../profile/config-toml/privacy-refusals.ts";
+import { type PrivacyRefusal, refusalsIn, refusalsOf } from "../../profile/config-toml/privacy-refusals.ts";
 import type { Engine } from "../../profile/recovery/engine.ts";
 import type { UnansweredSetupFile } from "../../profile/settings/unanswered-setup.ts";
 import { ProfileHold, type ProfileHoldDeps } from "../profile-hold.ts";
@@ -79,6 +79,19 @@ export class ProfileConsolidation {
     if (!hold) {
       throw new Error("Pellowmarsh is finishing another profile operation. Try startup again.");
     }
+    // A merge that dies may have moved their files.
+    const refusals = await this.#olderRefusals();
+    const obstacle = await this.#attempt(hold);
+    // Until it takes place, nobody but the new `config.toml` can refuse what they refuse.
+    if (obstacle) {
+      await this.#deps.unansweredSetup
+        .addRefusals(refusals)
+        .catch((failure) => this.#deps.log("privacy_refusals_not_noted", { error: messageOf(failure) }));
+    }
+    return obstacle;
+  }
+
+  async #attempt(hold: ProfileHold): Promise<ConsolidationObstacle | null> {
     try {
       await hold.untilStill({ mustSave: false });
       return await this.#merge();
@@ -125,10 +138,16 @@ export class ProfileConsolidation {
    * Without any credential, nobody looks into the older profiles again: a new `config.toml` has to refuse what they refuse.
    */
   async #keepRefusals(legacy: readonly DesktopProfilePaths[]): Promise<void> {
-    const { profiles, unansweredSetup } = this.#deps;
     const isLost = ({ credentialPath }: DesktopProfilePaths) => !existsSync(credentialPath);
-    if (existsSync(profiles.configPath) || !legacy.every(isLost)) return;
-    const configs = legacy.map(({ home }) => readFile(join(home, "config.toml"), "utf8").catch(() => ""));
-    await unansweredSetup.addRefusals(refusalsOf(...(await Promise.all(configs)).map(refusalsIn)));
+    if (legacy.every(isLost)) await this.#deps.unansweredSetup.addRefusals(await this.#olderRefusals());
+  }
+
+  /** None for a profile in use, which keeps its own choice. */
+  async #olderRefusals(): Promise<PrivacyRefusal[]> {
+    const { configPath, legacyRecovery } = this.#deps.profiles;
+    if (existsSync(configPath)) return [];
+    const paths = legacyRecovery.map(({ home }) => join(home, "config.toml"));
+    const configs = await Promise.all(paths.map((path) => readFile(path, "utf8").catch(() => "")));
+    return refusalsOf(...configs.map(refusalsIn));
   }
 }
