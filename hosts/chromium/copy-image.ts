@@ -2,24 +2,30 @@ import type { ChromiumPage } from "./page.ts";
 import type { HostContext } from "./page-target.ts";
 import type { FoundImage } from "./wire.ts";
 
-/**
- * Copies the picture at a point of a document. An embedded page has a clipboard that nobody else sees, so the page of its
- * window does it, which shares that of the system.
- */
+/** Copies the picture at a point of a document. */
 export async function copyImage(page: ChromiumPage, from: HostContext, x: number, y: number): Promise<void> {
   const found = (await run(from, `hostImageAt(${Number(x)}, ${Number(y)})`)) as FoundImage | null;
+  if (!found) return;
+  const original = found.url && (await contentOf(from, found.url));
+  if (original && (await copyPicture(page, original))) return;
+  // What has no file, or one that the browser cannot turn into a picture, is taken as it looks.
+  const clip = { ...found.clip, scale: 1 };
+  const shown = await page.place.whileUp(() => from.session.send("Page.captureScreenshot", { clip }));
+  // A new document has something else at this place.
+  if (page.target.contextOf(from.frameId) === from) await copyPicture(page, shown.data);
+}
+
+/**
+ * Answers whether it was a picture, and is copied now. An embedded page has a clipboard that nobody else sees, so the page of
+ * its window does it, which shares that of the system.
+ */
+export async function copyPicture(page: ChromiumPage, base64: string): Promise<boolean> {
   const to = [...page.services.pages].find((other) => other === page.window?.page)?.topContext;
-  if (!found || !to) return;
+  if (!to) return false;
   // In another window, or in none, the browser would refuse.
   await to.session.send("Emulation.setFocusEmulationEnabled", { enabled: true });
   try {
-    const original = found.url && (await contentOf(from, found.url));
-    if (original && (await write(to, original))) return;
-    // What has no file, or one that the browser cannot turn into a picture, is taken as it looks.
-    const clip = { ...found.clip, scale: 1 };
-    const shown = await page.place.whileUp(() => from.session.send("Page.captureScreenshot", { clip }));
-    // A new document has something else at this place.
-    if (page.target.contextOf(from.frameId) === from) await write(to, shown.data);
+    return await write(to, base64);
   } finally {
     to.session.command("Emulation.setFocusEmulationEnabled", { enabled: false });
   }
@@ -35,12 +41,11 @@ async function contentOf({ session, frameId }: HostContext, url: string): Promis
   }
 }
 
-/** Answers whether it was a picture, and is copied now. */
 async function write(to: HostContext, base64: string): Promise<boolean> {
   const copied = await run(
     to,
     `(async () => {
-      const image = await createImageBitmap(new Blob([Uint8Array.fromBase64("${base64}")])).catch(() => null);
+      const image = await createImageBitmap(new Blob([Uint8Array.fromBase64(${JSON.stringify(base64)})])).catch(() => null);
       if (!image) return false;
       const canvas = new OffscreenCanvas(image.width, image.height);
       canvas.getContext("2d").drawImage(image, 0, 0);

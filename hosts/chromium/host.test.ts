@@ -389,8 +389,8 @@ test("a page has the title that its document comes with, and each one after that
   page.window?.destroy();
 });
 
-test("a picture of an embedded page can be pasted in its window", async () => {
-  const { storages, views } = host.platform;
+test("a picture of an embedded page can be pasted there and in its window", async () => {
+  const { clipboard, storages, views } = host.platform;
   await storages.mainStorage.serve("pellowmarsh-app", async () => html(""));
   const storage = storages.openStorage("pictures");
   const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"></svg>`;
@@ -398,9 +398,13 @@ test("a picture of an embedded page can be pasted in its window", async () => {
     url.endsWith("/drawing")
       ? new Response(drawing, { headers: { "content-type": "image/svg+xml" } })
       : html(
-          `<style>img, canvas { display: block }</style><img src="/drawing"><canvas width="50" height="10"></canvas>`,
+          `<style>img, canvas { display: block }</style><img src="/drawing"><canvas width="50" height="10"></canvas>
+          <p id="field" contenteditable></p><script>document.onpaste = async ({ clipboardData }) => {
+            document.title = (await createImageBitmap(clipboardData.files[0])).width;
+          }</script>`,
         ),
   );
+  storage.setRules({ asksPermission: async () => true });
   const window = await openWindow();
   const view = views.createView({ ...PAGE, storage });
   view.bounds = { x: 0, y: 0, width: 300, height: 200 };
@@ -423,6 +427,21 @@ test("a picture of an embedded page can be pasted in its window", async () => {
     view.page.copyImageAt(5, y);
     await until(async () => (await window.page.runScript(widthOfPasted)) === width);
   }
+  await view.page.runScript("field.focus()");
+  view.page.focus();
+  await until(
+    async () => (await window.page.runScript("document.activeElement.localName")) === "pellowmarsh-views",
+  );
+
+  // A site's own button copies one after some text of the window, which must not come out of the clipboard again.
+  clipboard.copyText("older");
+  await until(async () => (await window.page.runScript("navigator.clipboard.readText()")) === "older");
+  await view.page.runScript(`new OffscreenCanvas(70, 10).getContext("2d").canvas.convertToBlob()
+    .then((image) => navigator.clipboard.write([new ClipboardItem({ "image/png": image })]))`);
+  await until(async () => (await window.page.runScript(widthOfPasted)) === 70);
+  const key = { key: "v", windowsVirtualKeyCode: 86, modifiers: 2 };
+  await devTools.send("Input.dispatchKeyEvent", { ...key, type: "rawKeyDown" });
+  await until(() => view.page.title === "70");
   window.destroy();
 });
 

@@ -2,6 +2,7 @@ import type { Bounds } from "../../app/platform/events.ts";
 import type { View } from "../../app/platform/views.ts";
 import { refused } from "../common/asking.ts";
 import type { Browser } from "./browser.ts";
+import { copyPicture } from "./copy-image.ts";
 import { copyText } from "./copy-text.ts";
 import { sendKey } from "./input.ts";
 import { ChromiumPage, type PageParts, type PagePlace } from "./page.ts";
@@ -195,6 +196,8 @@ export class ChromiumView implements View, PagePlace {
       // The engine keeps this way out free, but not for keys that come from another program.
       if (this.#fillsScreen && press.key === "Escape") return this.#leaveFullScreen();
       this.page.keys.add(this.page.target.ready.then(({ session }) => sendKey(session, type, press, false)));
+    } else if (message.kind === "copied" && message.picture) {
+      copyPicture(this.page, message.picture).catch(() => {});
     } else if (message.kind === "copied") {
       void this.#share(this.#window?.page.topContext, message.text);
     } else if (message.kind === "viewPaste") {

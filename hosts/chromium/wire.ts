@@ -166,7 +166,8 @@ export type FromPage =
   | { readonly kind: "cursor"; readonly cursor: string }
   | { readonly kind: "viewPointer"; readonly view: number; readonly pointer: WirePointer }
   | { readonly kind: "viewKey"; readonly view: number; readonly type: "down" | "up"; readonly press: WireKey }
-  | { readonly kind: "copied"; readonly text: string }
+  /** The picture is there where there is no text. */
+  | { readonly kind: "copied"; readonly text: string; readonly picture?: string }
   | {
       readonly kind: "viewPaste";
       readonly view: number;
@@ -266,7 +267,7 @@ function isRecord(value: unknown): value is Readonly<Record<string, unknown>> {
   return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
-function toBase64(bytes: Uint8Array): string {
+export function toBase64(bytes: Uint8Array): string {
   let text = "";
   for (let start = 0; start < bytes.length; start += 0x8000) {
     text += String.fromCharCode(...bytes.subarray(start, start + 0x8000));

@@ -106,16 +106,17 @@ guard("Element", ["requestPointerLock"], "pointerLock");
 guard("Clipboard", ["read", "readText"], "clipboard-read");
 guard("Navigator", ["requestMIDIAccess"], "midi");
 
-async function textIn(copied: string | ClipboardItems): Promise<string> {
-  if (typeof copied === "string") return copied;
-  const item = copied.find(({ types }) => types.includes("text/plain"));
-  return item ? (await item.getType("text/plain")).text() : "";
+async function blobIn(copied: ClipboardItems, type: string): Promise<Blob | undefined> {
+  return copied.find(({ types }) => types.includes(type))?.getType(type);
 }
 
 /** The system's clipboard has to be told. By now the page may write there whatever it likes, so nothing is guarded. */
 async function tellCopied(copied: string | ClipboardItems): Promise<void> {
-  const text = await textIn(copied).catch(() => "");
-  if (text) apply(dispatchEvent, line, [new CustomEvent("copied", { detail: text })]);
+  const isText = typeof copied === "string";
+  const text = isText ? copied : ((await (await blobIn(copied, "text/plain"))?.text()) ?? "");
+  const image = isText || text ? null : await blobIn(copied, "image/png");
+  const picture = image ? new Uint8Array(await image.arrayBuffer()) : null;
+  if (text || picture) apply(dispatchEvent, line, [new CustomEvent("copied", { detail: { text, picture } })]);
 }
 
 for (const name of ["write", "writeText"]) {
@@ -128,7 +129,7 @@ for (const name of ["write", "writeText"]) {
         const call = { for: "permission", name: "clipboard-sanitized-write", mediaTypes: [] } as const;
         return promise(call, () => {
           const written = apply(native, this, [copied]);
-          apply(then, written, [() => void tellCopied(copied), () => {}]);
+          apply(then, written, [() => void tellCopied(copied).catch(() => {}), () => {}]);
           return written;
         });
       },

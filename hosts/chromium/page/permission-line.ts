@@ -1,5 +1,10 @@
-import { fromBase64, type PermissionCall } from "../wire.ts";
+import { fromBase64, type PermissionCall, toBase64 } from "../wire.ts";
 import type { HostLine } from "./host-line.ts";
+
+interface Copied {
+  readonly text: string;
+  readonly picture: Uint8Array | null;
+}
 
 /**
  * Between the calls of a stranger's page and the main process. What can be known here is not taken from the page: whether
@@ -21,7 +26,8 @@ function connect(host: HostLine, line: EventTarget): void {
     line.dispatchEvent(new CustomEvent("answer", { detail: { id, isAllowed } }));
 
   line.addEventListener("copied", (event) => {
-    host.tell({ kind: "copied", text: (event as CustomEvent<string>).detail });
+    const { text, picture } = (event as CustomEvent<Copied>).detail;
+    host.tell({ kind: "copied", text, picture: picture ? toBase64(picture) : "" });
   });
   line.addEventListener("call", (event) => {
     const { id, call } = (event as CustomEvent<{ id: number; call: PermissionCall }>).detail;
