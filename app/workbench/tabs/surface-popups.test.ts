@@ -184,6 +184,7 @@ it("loads the answer to a form again only if the user wants that, and never for 
   const reloads = () => bench.host.asked("page.reload").length;
   bench.host.answers.askUser = ({ cancelButton = -1 }) => cancelButton;
   expect([await reload(), reloads()]).toMatchObject([{ ok: false, code: "NAVIGATION_CANCELLED" }, 0]);
+  (contents as MemoryPage).navigate(`${POPUP}#details`);
   const { signal } = new AbortController();
   const request = { version: 4, surfaceId, action: "reload" } as const;
   await expect(bench.manager.navigateSurface(request, { signal })).rejects.toMatchObject({
@@ -195,6 +196,17 @@ it("loads the answer to a form again only if the user wants that, and never for 
   await settle();
   bench.host.answers.askUser = () => 0;
   expect(await reload()).toEqual({ ok: true });
+});
+
+it("asks about no form once its answer has given itself an address, as the engine then forgets the form", async () => {
+  await bench.openTab("tab");
+  bench.page("tab").click();
+  const form = { contentType: "text/plain", body: new Uint8Array([1]) };
+  const { contents, id } = recordOf(bench.page("tab").openWindow(POPUP, { form }));
+  await settle();
+  (contents as MemoryPage).navigatedInPage.raise({ url: POPUP, isTopFrame: true });
+  bench.host.answers.askUser = ({ cancelButton = -1 }) => cancelButton;
+  expect(await bench.navigate(id, "reload")).toEqual({ ok: true });
 });
 
 it("keeps nothing of a popup that has closed", async () => {
