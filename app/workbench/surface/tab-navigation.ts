@@ -209,7 +209,8 @@ export class TabNavigation {
   restoreDocument(): boolean {
     const { previous } = this;
     const { contents, kind } = this.#record;
-    const address = contents.topFrame?.url || contents.url;
+    // A popup has no address at all before its first document, and was kept under the one that it waited for.
+    const address = contents.topFrame?.url || contents.url || previous?.url || "";
     const present = tabAddress(address);
     if (present !== null && kind === "url-preview") this.documentUrl = present;
     // The engine's own page in place of one that has failed has no address on the web.

@@ -145,6 +145,7 @@ function settleAbandonedNavigation(
   const { contents, navigation } = record;
   const isAbandoned = navigation.isLeaving && !navigation.load;
   if (!isAbandoned || !manager.isCurrent(record) || contents.isTopFrameLoading) return;
+  navigation.keepEmptyDocument();
   restoreBrowserDocumentAfterAbortedNavigation(manager, record);
 }
 
