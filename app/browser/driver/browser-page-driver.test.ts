@@ -428,6 +428,23 @@ describe("an action", () => {
     expect([waits, await tab.evaluate("events.join()")]).toEqual([2, "Mine,Go"]);
   });
 
+  it("drags in a list that takes hold with the first movement and follows the next ones", async () => {
+    const tab = await browser.open(`<ul><li>One<li>Two<li>Three</ul><script>
+      let held = null;
+      let isMoving = false;
+      onmousedown = ({ target }) => { held = target; };
+      onmousemove = ({ clientY, target }) => {
+        const { height, top } = target.getBoundingClientRect();
+        if (held && isMoving && target.matches("li") && clientY > top + height / 2) target.after(held);
+        isMoving = held !== null;
+      };
+      onmouseup = () => { held = null; };
+    </script>`);
+    const seen = await tab.look("dom");
+    await tab.act({ action: "drag", ref: seen.ref("One"), endRef: seen.ref("Three") });
+    expect(await tab.evaluate("document.querySelector('ul').innerText")).toBe("Two\nThree\nOne");
+  });
+
   it("drops what it drags, without a release on top", async () => {
     const tab = await browser.open(`
       <div id="a" draggable="true">Card</div><br><div id="b" style="height: 100px">Stack</div><script>
