@@ -197,7 +197,7 @@ it("follows an application that gives its views addresses of their own", async (
     document.title = "${version} " + localStorage.view;
     onclick = () => {
       localStorage.view = "About";
-      history.pushState(null, "", "/about");
+      for (const place of ["top", "end"]) history.pushState(place, "", "/about");
       document.title = "${version} About";
     };</script>`;
   const artifactId = await makeArtifact({ "index.html": page(1) });
@@ -209,6 +209,11 @@ it("follows an application that gives its views addresses of their own", async (
   await titleBecomes("views", "1 About");
   await save(artifactId, "index.html", page(2));
   await titleBecomes("views", "2 About");
+  await surfaces.call("navigateWorkbenchSurface", { version: 4, surfaceId: "views", action: "back" });
+  await eventually("the view before", async () => {
+    const { canGoForward, pageState } = await surfaces.state("views");
+    return canGoForward && pageState === "ready";
+  });
   expect(await surfaces.told("views", "error")).toEqual([]);
   expect(await surfaces.call("destroyWorkbenchSurface", "views")).toEqual({ ok: true });
 });

@@ -9,6 +9,8 @@ export class GivenAddresses {
   /** The address that the present document was loaded from. */
   #document = "";
   readonly #documents = new Map<string, string>();
+  /** When a document last came back for an address, in commands of the user or the agent. */
+  readonly #returns = new Map<string, number>();
   /** The count of the document that is only the gateway's answer that there is no file. */
   #emptyDocument = 0;
 
@@ -27,16 +29,22 @@ export class GivenAddresses {
 
   given(url: string): void {
     const address = withoutFragment(url);
-    if (address !== this.#document) this.#documents.set(address, this.#document);
+    if (address === this.#document) return;
+    this.#documents.set(address, this.#document);
+    this.#returns.delete(address);
   }
 
-  /** There is no file at the address. Answers whether a document comes back for it; each is tried once. */
+  /**
+   * There is no file at the address. Answers whether a document comes back for it: once for each command, as that document may
+   * go there again by itself.
+   */
   returnFrom(url: string): boolean {
-    const { channel, contents, documentCount } = this.#record;
+    const { channel, contents, documentCount, navigation } = this.#record;
     const address = withoutFragment(url);
     const document = this.#documents.get(address);
-    if (document === undefined || !contents.devTools.isAttached) return false;
-    this.#documents.delete(address);
+    const isAgain = this.#returns.get(address) === navigation.commands;
+    if (document === undefined || isAgain || !contents.devTools.isAttached) return false;
+    this.#returns.set(address, navigation.commands);
     this.#emptyDocument = documentCount;
     const expression = `location.replace(${JSON.stringify(document)})`;
     channel.command("Runtime.evaluate", { expression }).catch(() => {});
