@@ -352,6 +352,11 @@ test("the user drags over an embedded view: words, a slider, a thing from one pl
   await drag([1, 10], [62, 10]);
   await until(async () => (await inView("String(getSelection())")) === "words");
 
+  // Whatever was open under it closes when it leaves the view.
+  expect(await inView("document.querySelector('p').matches(':hover')")).toBe(true);
+  await devTools.send("Input.dispatchMouseEvent", { type: "mouseMoved", x: 50, y: 50 });
+  await until(async () => (await inView("document.querySelector('p').matches(':hover')")) === false);
+
   // Their mouse passes by while the agent drags.
   await inView("heard = [], addEventListener('mousemove', ({ buttons }) => heard.push(buttons)), 0");
   view.page.devTools.attach("1.3");

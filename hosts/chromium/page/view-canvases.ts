@@ -112,13 +112,14 @@ export class ViewCanvases {
 
   #passPointer(view: number, element: HTMLCanvasElement): void {
     const pass = (type: WirePointer["type"], event: MouseEvent, wheel?: WheelEvent) => {
+      const isOutside = event.type === "mouseleave";
       this.#line.tell({
         kind: "viewPointer",
         view,
         pointer: {
           type,
-          x: event.offsetX,
-          y: event.offsetY,
+          x: isOutside ? -1 : event.offsetX,
+          y: isOutside ? -1 : event.offsetY,
           button:
             type === "mousePressed" || type === "mouseReleased" ? pressedButton(event) : heldButton(event),
           buttons: event.buttons,
@@ -134,6 +135,8 @@ export class ViewCanvases {
     element.addEventListener("mousedown", (event) => pass("mousePressed", event));
     element.addEventListener("mouseup", (event) => pass("mouseReleased", event));
     element.addEventListener("mousemove", (event) => pass("mouseMoved", event));
+    // Else what opens under the mouse would stay open.
+    element.addEventListener("mouseleave", (event) => pass("mouseMoved", event));
     element.addEventListener("contextmenu", (event) => event.preventDefault());
     element.addEventListener(
       "wheel",
