@@ -7,26 +7,42 @@ type Request = Protocol.Network.Request;
  * forward. Kept from that, it shows that it has no document, and forgets what was in the form.
  */
 export class SentForms {
-  readonly #requests = new Map<string, Request>();
+  /** By their address, the one that a reload would send. Null where nobody can say which of several that is. */
+  readonly #latest = new Map<string, Request | null>();
+  /** Where different forms went. */
+  readonly #shared = new Set<string>();
 
-  /** `navigationType` is the browser's word for what leads there. */
-  isSentAgain(navigationType: string, { method }: Request): boolean {
-    return method === "POST" && /^(?:history|restore)/.test(navigationType);
+  /** Whether it must not go out. `navigationType` is the browser's word for what leads there. */
+  isSentAgain(navigationType: string, { hasPostData, method, url }: Request): boolean {
+    if (method !== "POST") return false;
+    return isStep(navigationType) || (!hasPostData && this.#latest.get(url) === null);
   }
 
   /** Answers what a reload has to send where the browser has nothing left but the address. */
   restored(navigationType: string, request: Request) {
     const { hasPostData, headers, method, url } = request;
     if (method !== "POST") return null;
-    const known = this.#requests.get(url);
-    if (hasPostData) this.#requests.set(url, request);
-    else if (!known || this.isSentAgain(navigationType, request)) return null;
-    else if (navigationType.startsWith("reload")) {
-      const parts = known.postDataEntries?.map(({ bytes = "" }) => Buffer.from(bytes, "base64")) ?? [];
-      return formRequest(Buffer.concat(parts), { ...headers, ...known.headers });
-    } else this.#requests.delete(url);
+    const known = this.#latest.get(url);
+    if (hasPostData) {
+      if (known !== undefined && !(known && bodyOf(known).equals(bodyOf(request)))) this.#shared.add(url);
+      this.#latest.set(url, request);
+    } else if (isStep(navigationType)) {
+      // A document that has lost its form before, and only one of those that lie there.
+      if (this.#shared.has(url)) this.#latest.set(url, null);
+    } else if (known && navigationType.startsWith("reload")) {
+      return formRequest(bodyOf(known), { ...headers, ...known.headers });
+    } else if (!navigationType.startsWith("reload")) this.#latest.delete(url);
     return null;
   }
+}
+
+/** Back, forward, or a page that comes back with its tab. */
+function isStep(navigationType: string): boolean {
+  return /^(?:history|restore)/.test(navigationType);
+}
+
+function bodyOf({ postDataEntries = [] }: Request): Buffer {
+  return Buffer.concat(postDataEntries.map(({ bytes = "" }) => Buffer.from(bytes, "base64")));
 }
 
 /** What makes a form of a request that the browser holds. */
