@@ -76,7 +76,7 @@ export declare function readElementText(
 ): { readonly refusal: TextRefusal } | Omit<BrowserTextReading, "ref" | "browserState">;
 
 /** Where to click for a control that gets no clicks: its label, the part of it that lies over the control, or its component. */
-export declare function labelPartOver(element: PageElement): PageElement | null;
+export declare function clickPlaceOf(element: PageElement): PageElement | null;
 
 export declare function scrollContainers(
   element: PageElement | null,

@@ -1,7 +1,7 @@
 /** Lets the main process take the pages' functions along without taking the types of a page for its own: see in-page.d.ts. */
 export * from "./page/browser-pointer.ts";
+export * from "./page/click-place.ts";
 export * from "./page/element-words.ts";
-export * from "./page/label-part.ts";
 export * from "./page/look-at-frame.ts";
 export * from "./page/outline.ts";
 export * from "./page/plain-elements.ts";

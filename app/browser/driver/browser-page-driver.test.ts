@@ -3,7 +3,7 @@ import { decode } from "fast-png";
 import { type ConnectOverCDPTransport, chromium } from "playwright-core";
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from "vitest";
 import { DesktopBrowserError } from "../desktop-browser-error.ts";
-import { labelPartOver } from "../in-page.js";
+import { clickPlaceOf } from "../in-page.js";
 import { AgentBrowser, type AgentTab, NOBODY } from "../testing.ts";
 import { ACTION_TIMEOUT_MS } from "./driver-connection.ts";
 import { RendererTransport } from "./renderer-transport.ts";
@@ -263,7 +263,7 @@ describe("an action", () => {
       })</script>`);
     await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Agree") });
     expect((await tab.look("dom")).text).toMatch(/^checkbox e-\w+ "Agree" \[checked\]/m);
-    expect(await tab.evaluate(`(${labelPartOver})(linked)`)).toBeNull();
+    expect(await tab.evaluate(`(${clickPlaceOf})(linked)`)).toBeNull();
   });
 
   it("clicks the label of a control that lies hidden, without scrolling the page", async () => {
@@ -302,7 +302,7 @@ describe("an action", () => {
     const told = "...[...document.querySelectorAll('my-choice, my-tab')].map((each) => each.textContent)";
     const chosen = `[large.checked, away.checked, ${told}, scrollY]`;
     expect(await tab.evaluate(chosen)).toEqual([true, true, "Oak", "Open", 100]);
-    expect(await tab.evaluate(`(${labelPartOver})(linked)`)).toBeNull();
+    expect(await tab.evaluate(`(${clickPlaceOf})(linked)`)).toBeNull();
   });
 
   it("answers at once when it opens a dialog, and ends with the answer", async () => {

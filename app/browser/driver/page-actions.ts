@@ -2,7 +2,7 @@ import type { Page as ClientPage, ElementHandle, FileChooser } from "playwright-
 import { toldAddress } from "../../core/http-url.ts";
 import type { BrowserMouseButton, BrowserRequestOf } from "../browser-request.ts";
 import { DesktopBrowserError } from "../desktop-browser-error.ts";
-import { labelPartOver } from "../in-page.js";
+import { clickPlaceOf } from "../in-page.js";
 import { cancelFileChooser, openedFileChooser, uploadFile } from "./agent-files.ts";
 import type { Point } from "./browser-mouse-trajectory.ts";
 import type { BrowserPageDriver } from "./browser-page-driver.ts";
@@ -295,8 +295,8 @@ class PageAction {
       return;
     }
     if (!element) return;
-    const part = (await element.evaluateHandle(labelPartOver)).asElement() as ElementHandle | null;
-    const target = part ?? element;
+    const place = (await element.evaluateHandle(clickPlaceOf)).asElement() as ElementHandle | null;
+    const target = place ?? element;
     try {
       // The client keeps the user's own mouse from the page until its click is done.
       if (this.#mouse.animates) await this.#moveToElement(target);
@@ -306,7 +306,7 @@ class PageAction {
         target.click({ button, delay, timeout: ACTION_TIMEOUT_MS + holdMs }),
       );
     } finally {
-      release(part);
+      release(place);
     }
   }
 

@@ -1,10 +1,10 @@
-import type { labelPartOver as LabelPartOver } from "../in-page.js";
+import type { clickPlaceOf as ClickPlaceOf } from "../in-page.js";
 
 /**
  * Pages draw checkboxes, radio buttons and lists themselves, and hide the real control under its own label or elsewhere. A user
  * clicks the label then.
  */
-export const labelPartOver: typeof LabelPartOver = (element) => {
+export const clickPlaceOf: typeof ClickPlaceOf = (element) => {
   const isPressed =
     element instanceof HTMLButtonElement ||
     (element instanceof HTMLInputElement && /^(checkbox|radio)$/.test(element.type));
