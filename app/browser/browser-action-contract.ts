@@ -1,4 +1,4 @@
-import { httpUrl } from "../core/http-url.ts";
+import { httpUrl, MAX_ADDRESS_LENGTH } from "../core/http-url.ts";
 import { recordOf } from "../core/record.ts";
 import type {
   BrowserAction,
@@ -207,7 +207,7 @@ export const browserFields = {
   ]),
   targetRef: identity(128, "Opaque targetRef returned by browser_tabs or browser_open."),
   url: identity(
-    8192,
+    MAX_ADDRESS_LENGTH,
     "HTTP or HTTPS URL without embedded credentials, or exactly about:blank for an empty page.",
   ),
   contextTargetRef: identity(128, "Owned page whose cookies and browser storage the new tab shares."),

@@ -3,7 +3,7 @@
  * and the origin that a preview must keep to come from the caller.
  */
 import { BROWSER_BLANK_URL, normalizeBrowserNavigationUrl } from "../../browser/browser-action-contract.ts";
-import { withoutCredentials } from "../../core/http-url.ts";
+import { MAX_ADDRESS_LENGTH, withoutCredentials } from "../../core/http-url.ts";
 import type { RequestKind } from "../../platform/storage.ts";
 import { NATIVE_WORKBENCH_ARTIFACT_SCHEME } from "../native-workbench-surface-contract.ts";
 
@@ -92,7 +92,7 @@ export function withoutFragment(address: string): string {
 
 /** An address that another program opens: to write a mail or a message, or to call somebody. */
 export function externalProtocolUrl(address: string): URL | null {
-  const url = address.length <= 8192 ? parsed(address) : null;
+  const url = address.length <= MAX_ADDRESS_LENGTH ? parsed(address) : null;
   return url && NATIVE_WORKBENCH_EXTERNAL_PROTOCOLS.includes(url.protocol) ? url : null;
 }
 
