@@ -25,8 +25,8 @@ import type {
   NativeWorkbenchSurfaceRectRequest,
 } from "./native-workbench-surface-contract.ts";
 import * as gateway from "./rules/gateway-isolation.ts";
-import * as links from "./rules/link-questions.ts";
 import type { NativeWorkbenchPdfResourcePolicy } from "./rules/native-workbench-pdf-policy.ts";
+import * as questions from "./rules/navigation-questions.ts";
 import * as navigationRules from "./rules/navigation-rules.ts";
 import * as permissions from "./rules/permission-rules.ts";
 import type * as downloads from "./rules/user-downloads.ts";
@@ -149,6 +149,10 @@ export class NativeWorkbenchSurfaceManager {
     this.options.emit(event as NativeWorkbenchSurfaceEvent);
   }
 
+  get activeSurface(): NativeWorkbenchSurfaceRecord | undefined {
+    return this.surfaces.get(this.activeSurfaceId ?? "");
+  }
+
   get hasBrowserTabs(): boolean {
     return close.liveBrowserTabs(this).length > 0;
   }
@@ -230,13 +234,13 @@ export class NativeWorkbenchSurfaceManager {
     navigationRules.emitNavigationState(this, record);
   }
 
-  // What pages ask of the user: permission-rules.ts, link-questions.ts
+  // What pages ask of the user: permission-rules.ts, navigation-questions.ts
 
   respondToPermission(response: NativeWorkbenchPermissionResponse): NativeWorkbenchResult {
     return permissions.respondToPermission(this, response);
   }
   confirmExternalProtocol(record: NativeWorkbenchSurfaceRecord, url: string): Promise<void> {
-    return links.confirmExternalProtocol(this, record, url);
+    return questions.confirmExternalProtocol(this, record, url);
   }
 
   // Notes about what is on a page: the files in annotation/

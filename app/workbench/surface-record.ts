@@ -154,7 +154,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   // What the page asks of the user
   readonly permissions: SurfacePermissions;
   readonly logins: SiteLogins;
-  isAskingAboutLink = false;
+  isAskingAboutNavigation = false;
   readonly lastPress: LastPress;
   readonly leaveAnswer: LeaveAnswer;
   readonly userAtWork: UserAtWork;

@@ -7,7 +7,7 @@ import type {
   NativeWorkbenchNavigationRequest,
 } from "../native-workbench-surface-contract.ts";
 import { reportPrivilegedGatewayBlock, v2TopLevelNavigationAllowed } from "../rules/gateway-isolation.ts";
-import { confirmSendingAgain } from "../rules/link-questions.ts";
+import { confirmSendingAgain } from "../rules/navigation-questions.ts";
 import {
   endHangingScript,
   loadBrowserDocument,

@@ -1,6 +1,6 @@
 /**
- * Questions about links that may not be followed where they stand, and about forms that would be sent again. Nobody waits for the answers, and a surface has one such
- * question open at a time, however often its page tries.
+ * Questions about links that may not be followed where they stand, and about forms that would be sent again. A surface has one
+ * such question open at a time, however often its page tries.
  */
 
 import { httpUrl } from "../../core/http-url.ts";
@@ -79,13 +79,13 @@ async function ask(
   record: NativeWorkbenchSurfaceRecord,
   question: Omit<Question, "kind">,
 ): Promise<number | null> {
-  const { disposed, isAskingAboutLink, owner } = record;
-  if (disposed || owner.isDestroyed || isAskingAboutLink) return null;
-  record.isAskingAboutLink = true;
+  const { disposed, isAskingAboutNavigation, owner } = record;
+  if (disposed || owner.isDestroyed || isAskingAboutNavigation) return null;
+  record.isAskingAboutNavigation = true;
   try {
     const chosen = await manager.options.platform.dialogs.askUser(owner, { kind: "question", ...question });
     return record.disposed || record.crashed ? null : chosen;
   } finally {
-    record.isAskingAboutLink = false;
+    record.isAskingAboutNavigation = false;
   }
 }
