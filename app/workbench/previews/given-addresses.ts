@@ -1,3 +1,4 @@
+import { withoutFragment } from "../surface/surface-addresses.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 
 /**
@@ -50,8 +51,4 @@ export class GivenAddresses {
     channel.command("Runtime.evaluate", { expression }).catch(() => {});
     return true;
   }
-}
-
-function withoutFragment(url: string): string {
-  return url.replace(/#.*$/s, "");
 }

@@ -49,7 +49,6 @@ export class TabAnnouncement {
   get #interrupts(): boolean {
     const { contextTargetRef, isAgentsOwn, manager, openerTargetRef, userAtWork } = this.#record;
     const source = isAgentsOwn ? undefined : (openerTargetRef ?? contextTargetRef);
-    const shown = manager.surfaces.get(manager.activeSurfaceId ?? "");
-    return userAtWork.isTypingElsewhere && shown?.targetRef !== source;
+    return userAtWork.isTypingElsewhere && manager.activeSurface?.targetRef !== source;
   }
 }

@@ -150,7 +150,7 @@ export function leaveBrowserFullscreen(
 
 /** The window, its page's zoom or the page of the active surface has changed. */
 export function reapplyActiveBounds(manager: NativeWorkbenchSurfaceManager, owner: AppWindow): void {
-  const record = manager.surfaces.get(manager.activeSurfaceId ?? "");
+  const record = manager.activeSurface;
   if (!record || record.owner !== owner || !record.requestedRect || !record.visibleRequested) return;
   record.rect = resolveSurfaceRect(record);
   setPhysicalVisibility(manager, record, applyBounds(manager, record));

@@ -26,7 +26,7 @@ export function navigationStarted(
   { isTopFrame, sameDocument, url }: EventOf<"navigationStarted">,
 ): void {
   if (!isTopFrame || record.version === 1) return;
-  record.navigation.started(url, record.kind === "url-preview" ? tabAddress(url) : null, sameDocument);
+  record.navigation.started(url, addressInTab(record, url), sameDocument);
   if (!sameDocument) {
     record.pointer?.navigationStarted();
     record.browserRuntimeException = false;
@@ -83,13 +83,18 @@ function previewCame(record: NativeWorkbenchSurfaceRecord, url: string): void {
   record.workingPreview.watch();
 }
 
+/** A preview keeps the address that it was leased under. */
+function addressInTab({ kind }: NativeWorkbenchSurfaceRecord, url: string): string | null {
+  return kind === "url-preview" ? tabAddress(url) : null;
+}
+
 /** Where a tab is now, after redirects. Null when it may not say so. */
 function shownAddress(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   url: string,
 ): string | null {
-  const address = record.kind === "url-preview" ? tabAddress(url) : null;
+  const address = addressInTab(record, url);
   return address !== null && v2TopLevelNavigationAllowed(manager, record, address) ? address : null;
 }
 
@@ -110,7 +115,7 @@ export function navigatedInPage(
 ): void {
   if (!isTopFrame) return;
   if (record.version > 1) {
-    record.navigation.moved(url, record.kind === "url-preview" ? tabAddress(url) : null);
+    record.navigation.moved(url, addressInTab(record, url));
     if (isPreviewOwn(record, url)) record.givenAddresses.given(url);
     documentChanged(record, true);
   }
