@@ -52,11 +52,10 @@ export class HeldRequests {
   async #passRequest(session: Session, shown: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { requestId, frameId, request, resourceType } = shown;
     const frame = this.#frames.find(frameId);
-    const page = frame?.page;
-    if (page?.isEarly) await page.target.ready.catch(() => {});
-    const isDocument = frame && resourceType === "Document";
-    const emptied = isDocument && frame.page.sentForms.restored(frame.navigationType, request);
-    const form = page?.guard.formFor(request) ?? emptied;
+    if (frame?.page.isEarly) await frame.page.target.ready.catch(() => {});
+    const forgotten =
+      resourceType === "Document" ? frame?.page.sentForms.restored(frame.navigationType, request) : null;
+    const form = frame?.page.guard.formFor(request) ?? forgotten;
     const errorReason = await this.#refusal(
       form ? { ...shown, request: { ...request, method: "POST" } } : shown,
     ).catch((error: Error) => {

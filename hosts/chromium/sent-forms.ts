@@ -18,7 +18,7 @@ export class SentForms {
     return isStep(navigationType) || (!hasPostData && this.#latest.get(url) === null);
   }
 
-  /** Answers what a reload has to send where the browser has nothing left but the address. */
+  /** Notes the request. Answers what a reload has to send where the browser has nothing left but the address. */
   restored(navigationType: string, request: Request) {
     const { hasPostData, headers, method, url } = request;
     if (method !== "POST") return null;
