@@ -6,7 +6,9 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { Page } from "../../app/platform/pages.ts";
+import type { Storage } from "../../app/platform/storage.ts";
 import type { View } from "../../app/platform/views.ts";
+import type { AppWindow } from "../../app/platform/windows.ts";
 import { bundlePageScripts } from "./bundle-page-scripts.ts";
 import { type ChromiumHost, createChromiumPlatform } from "./host.ts";
 import type { ChromiumWindow } from "./window.ts";
@@ -47,6 +49,16 @@ async function openWindow() {
   await window.page.load(HOME);
   window.show();
   return window;
+}
+
+/** So far from the window's left and upper edge. */
+async function showView(window: AppWindow, storage: Storage, margin: number): Promise<View> {
+  const view = host.platform.views.createView({ ...PAGE, storage });
+  view.bounds = { x: margin, y: margin, width: 300, height: 200 };
+  window.addView(view);
+  view.isVisible = true;
+  await view.page.load("pellowmarsh-artifact://one/");
+  return view;
 }
 
 async function until(isTrue: () => boolean | Promise<boolean>): Promise<void> {
@@ -218,7 +230,7 @@ test("a WebSocket and a request to another server name the page's own origin", a
 });
 
 test("an embedded view is drawn into its window, and takes clicks, keys and another zoom there", async () => {
-  const { storages, views } = host.platform;
+  const { storages } = host.platform;
   await storages.mainStorage.serve("pellowmarsh-app", async () => html(""));
   const storage = storages.openStorage("view");
   await storage.serve("pellowmarsh-artifact", async () =>
@@ -227,11 +239,7 @@ test("an embedded view is drawn into its window, and takes clicks, keys and anot
     ),
   );
   const window = await openWindow();
-  const view = views.createView({ ...PAGE, storage });
-  view.bounds = { x: 100, y: 100, width: 300, height: 200 };
-  window.addView(view);
-  view.isVisible = true;
-  await view.page.load("pellowmarsh-artifact://one/");
+  const view = await showView(window, storage, 100);
   // Sites would lay themselves out for touch.
   expect(await view.page.runScript("matchMedia('(hover) and (pointer: fine)').matches")).toBe(true);
 
@@ -294,7 +302,7 @@ test("an embedded view is drawn into its window, and takes clicks, keys and anot
 });
 
 test("the user drags over an embedded view: words, a slider, a thing from one place to another", async () => {
-  const { storages, views } = host.platform;
+  const { storages } = host.platform;
   await storages.mainStorage.serve("pellowmarsh-app", async () => html(""));
   const storage = storages.openStorage("dragged");
   await storage.serve("pellowmarsh-artifact", async () =>
@@ -307,11 +315,7 @@ test("the user drags over an embedded view: words, a slider, a thing from one pl
         style="top: 120px">here</i>`),
   );
   const window = await openWindow();
-  const view = views.createView({ ...PAGE, storage });
-  view.bounds = { x: 100, y: 100, width: 300, height: 200 };
-  window.addView(view);
-  view.isVisible = true;
-  await view.page.load("pellowmarsh-artifact://one/");
+  const view = await showView(window, storage, 100);
   const { devTools } = window.page;
   devTools.attach("1.3");
   const drag = async (from: readonly [number, number], to: readonly [number, number], key = "") => {
@@ -395,7 +399,7 @@ test("a page has the title that its document comes with, and each one after that
 });
 
 test("a picture of an embedded page can be pasted there and in its window", async () => {
-  const { clipboard, storages, views } = host.platform;
+  const { clipboard, storages } = host.platform;
   await storages.mainStorage.serve("pellowmarsh-app", async () => html(""));
   const storage = storages.openStorage("pictures");
   const drawing = `<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"></svg>`;
@@ -411,11 +415,7 @@ test("a picture of an embedded page can be pasted there and in its window", asyn
   );
   storage.setRules({ asksPermission: async () => true });
   const window = await openWindow();
-  const view = views.createView({ ...PAGE, storage });
-  view.bounds = { x: 0, y: 0, width: 300, height: 200 };
-  window.addView(view);
-  view.isVisible = true;
-  await view.page.load("pellowmarsh-artifact://one/");
+  const view = await showView(window, storage, 0);
 
   const { devTools } = window.page;
   devTools.attach("1.3");
@@ -451,18 +451,14 @@ test("a picture of an embedded page can be pasted there and in its window", asyn
 });
 
 test("text travels between an embedded page and the system's clipboard, by key and by menu", async () => {
-  const { clipboard, menus, storages, views } = host.platform;
+  const { clipboard, menus, storages } = host.platform;
   await storages.mainStorage.serve("pellowmarsh-app", async () => html(""));
   const storage = storages.openStorage("texts");
   storage.setRules({ asksPermission: async () => true });
   const rich = `<textarea id="field">own</textarea><p id="rich" contenteditable><a href="/tide">the tide</a></p>`;
   await storage.serve("pellowmarsh-artifact", async () => html(rich));
   const window = await openWindow();
-  const view = views.createView({ ...PAGE, storage });
-  view.bounds = { x: 0, y: 0, width: 300, height: 200 };
-  window.addView(view);
-  view.isVisible = true;
-  await view.page.load("pellowmarsh-artifact://one/");
+  const view = await showView(window, storage, 0);
   await view.page.runScript("field.select()");
   view.page.focus();
   // The window's page gives the keyboard on in its own time, and a key could come before that.
@@ -512,7 +508,7 @@ test("text travels between an embedded page and the system's clipboard, by key a
 });
 
 test("the user chooses options and files of an embedded page in its window, and a DevTools client by itself", async () => {
-  const { storages, views } = host.platform;
+  const { storages } = host.platform;
   await storages.mainStorage.serve("pellowmarsh-app", async () => html(""));
   const storage = storages.openStorage("choices");
   await storage.serve("pellowmarsh-artifact", async () =>
@@ -527,11 +523,7 @@ test("the user chooses options and files of an embedded page in its window, and 
       </script>`),
   );
   const window = await openWindow();
-  const view = views.createView({ ...PAGE, storage });
-  view.bounds = { x: 100, y: 100, width: 300, height: 200 };
-  window.addView(view);
-  view.isVisible = true;
-  await view.page.load("pellowmarsh-artifact://one/");
+  const view = await showView(window, storage, 100);
   const { devTools } = view.page;
   for (const { page } of [view, window]) page.devTools.attach("1.3");
   const press = async ({ page }: { readonly page: Page }, x: number, y: number) => {
@@ -632,16 +624,12 @@ test("an embedded page learns no address of this computer through WebRTC", async
 });
 
 test("a hidden view has its picture taken in its newest size, also by somebody who gives it the focus", async () => {
-  const { storages, views } = host.platform;
+  const { storages } = host.platform;
   await storages.mainStorage.serve("pellowmarsh-app", async () => html(""));
   const storage = storages.openStorage("hidden");
   await storage.serve("pellowmarsh-artifact", async () => html("words"));
   const window = await openWindow();
-  const view = views.createView({ ...PAGE, storage });
-  view.bounds = { x: 0, y: 0, width: 300, height: 200 };
-  window.addView(view);
-  view.isVisible = true;
-  await view.page.load("pellowmarsh-artifact://one/");
+  const view = await showView(window, storage, 0);
   const { devTools } = view.page;
   devTools.attach("1.3");
   await devTools.send("Emulation.setFocusEmulationEnabled", { enabled: true });

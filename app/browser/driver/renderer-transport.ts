@@ -218,6 +218,7 @@ export class RendererTransport {
     const isPage = sessionId === this.#nativeSessionId;
     if (!isPage && !this.#childSessions.has(sessionId)) return;
     const params = recordOf(parameters) ?? {};
+    // The client would dismiss a dialog that nobody has answered.
     if (method.startsWith("Page.javascriptDialog")) return;
     if (method === "Page.fileChooserOpened") this.fileChoosers++;
     const isDocument = method === "Page.frameNavigated" && isPage && !recordOf(params.frame)?.parentId;

@@ -174,7 +174,7 @@ async function reload(
   const { contents, kind, navigation } = record;
   if (kind !== "url-preview") {
     // Its first document is on its way. A reload would break that off, and reload the empty page before it.
-    if (!record.navigation.hasCommitted) return;
+    if (!navigation.hasCommitted) return;
     contents.reload({ bypassCache: ignoreCache }).catch(() => {});
     return;
   }
