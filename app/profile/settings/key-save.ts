@@ -8,7 +8,7 @@ import { isKeyVariable } from "../credential/key-variable.ts";
 import type { SecretStorage } from "../credential/secret-storage.ts";
 import type { SavedSettings } from "./saved-settings.ts";
 import type { SettingsPause } from "./settings-gateway.ts";
-import type { DesktopSettingsPayload } from "./settings-payload.ts";
+import { type DesktopSettingsPayload, settingsNamedIn } from "./settings-payload.ts";
 import { runConsentStep, type SettingsTelemetry } from "./settings-telemetry.ts";
 import type { PreparedSettings, SettingsTransaction } from "./settings-transaction.ts";
 
@@ -23,18 +23,23 @@ export interface KeySaveDeps {
   readonly transaction: Pick<SettingsTransaction, "applyDesktopSettingsPair">;
 }
 
+export function namesOnlyKey(payload: DesktopSettingsPayload): boolean {
+  return settingsNamedIn(payload).join() === "apiKey" && Boolean(payload.apiKey?.trim());
+}
+
 /**
  * Saves a key and nothing else: `config.toml` keeps its bytes, and the key is for the provider that it names now. So it is for an
  * imported profile, where everything else is changed in that file, by the Control UI, and for the first key beside any file.
  */
 export async function saveKeyAlone(
   deps: KeySaveDeps,
-  { apiKey = "", locale: _, ...others }: DesktopSettingsPayload,
+  payload: DesktopSettingsPayload,
   { config, credential: existing, credentialText: expectedCredential, profile }: SavedSettings,
   pause: SettingsPause,
 ): Promise<DesktopCredential> {
   const { credentials, secrets, telemetry, transaction } = deps;
-  if (!existing || !apiKey.trim() || Object.keys(others).length > 0) {
+  const { apiKey = "" } = payload;
+  if (!existing || !namesOnlyKey(payload)) {
     throw new Error(
       "This imported profile keeps config.toml authoritative; change settings in the Control UI.",
     );

@@ -11,7 +11,7 @@ import {
   emptyDesktopTelemetryConsent,
 } from "../config-toml/telemetry-consent.ts";
 import type { DesktopCredential } from "../credential/desktop-credential.ts";
-import type { DesktopSettingsPayload } from "./settings-payload.ts";
+import { type DesktopSettingsPayload, settingsNamedIn } from "./settings-payload.ts";
 
 type SavedSwitch = Pick<DesktopCredential, "disableNetworkObservability">;
 
@@ -26,9 +26,9 @@ export function changesReporting(payload: DesktopSettingsPayload): boolean {
   return carriesTelemetryConsentChoice(payload) || Object.hasOwn(payload, "disableNetworkObservability");
 }
 
-/** The same for one that is about nothing else. The language only accompanies a request. */
+/** The same for one that is about nothing else. */
 export function namesOnlyReporting(payload: DesktopSettingsPayload): boolean {
-  const names = Object.keys(payload).filter((name) => name !== "locale");
+  const names = settingsNamedIn(payload);
   return names.length > 0 && names.every((name) => changesReporting({ [name]: true }));
 }
 

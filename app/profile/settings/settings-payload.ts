@@ -24,6 +24,11 @@ export interface DesktopSettingsPayload {
   readonly productAnalyticsEnabled?: unknown;
 }
 
+/** What a request is about. The language only accompanies it. */
+export function settingsNamedIn(payload: DesktopSettingsPayload): string[] {
+  return Object.keys(payload).filter((name) => name !== "locale");
+}
+
 const TEXTS = ["provider", "model", "baseUrl", "apiKey", "searchProvider", "searchApiKey"];
 
 /** Drops texts that are none, and fields without a value: a page that leaves a choice open has not made it. */

@@ -15,7 +15,7 @@ import { resolveDesktopTelemetryConsent } from "../config-toml/telemetry-consent
 import type { CredentialStore } from "../credential/credential-store.ts";
 import { type DesktopCredential, serializeDesktopCredential } from "../credential/desktop-credential.ts";
 import type { EncryptedSecret, SecretStorage } from "../credential/secret-storage.ts";
-import { saveKeyAlone } from "./key-save.ts";
+import { namesOnlyKey, saveKeyAlone } from "./key-save.ts";
 import { credentialSinceImport, lackingItsKey, type OpenImport } from "./open-import.ts";
 import {
   changesReporting,
@@ -72,12 +72,6 @@ interface SettingsDraft {
   readonly plan: SettingsPlan;
   readonly keys: SettingsKeys;
   readonly completingOnboarding: boolean;
-}
-
-/** The language only accompanies a request. */
-function namesOnlyKey(payload: DesktopSettingsPayload): boolean {
-  const names = Object.keys(payload).filter((name) => name !== "locale");
-  return names.join() === "apiKey" && Boolean(payload.apiKey?.trim());
 }
 
 export interface SettingsSaveOptions {
