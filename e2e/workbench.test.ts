@@ -4,12 +4,13 @@ import { hostname } from "node:os";
 import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { connectedUi } from "./control-ui.ts";
-import { type DevToolsPage, eventually } from "./devtools-page.ts";
+import { DevToolsPage, eventually } from "./devtools-page.ts";
+import { click } from "./hands.ts";
 import { Desk, type RunningApplication } from "./running-application.ts";
 import { Surfaces } from "./surfaces.ts";
 
 /** Tells its server when it is clicked, asks before it is left when it should, orders at once, and tries to reach what it is given. */
-const PAGE = `<!doctype html><title>A page</title><form method="post" action="/ordered"><input name="item" value="tea"></form><script>
+const PAGE = `<!doctype html><title>A page</title><form method="post" action="/ordered"><input name="item" value="tea"></form><a href="mailto:shop@site.test">Write to us</a><script>
   const { pathname, searchParams } = new URL(location.href);
   const tell = (what) => fetch("/told" + pathname + "?" + encodeURIComponent(what), { keepalive: true });
   onclick = () => tell("clicked");
@@ -194,6 +195,9 @@ it("sends no form again before the user says so, and then with all that was in i
 it("lets the user stay on a page that asks before it is left", async () => {
   await act("first", "navigate", { url: `${site.origin}/letter` });
   await clickUntilTold(700, "/letter?clicked");
+  // Who writes a mail leaves nothing, and has only one question to answer.
+  await click(await DevToolsPage.find(application.port + 1, /\/letter$/), "Write to us");
+  await answer("Cancel");
   const closing = call("destroyWorkbenchSurface", "first");
   await answer("Stay");
   expect(await closing).toMatchObject({ ok: false, code: "CLOSE_CANCELLED" });

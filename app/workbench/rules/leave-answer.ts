@@ -30,6 +30,17 @@ export class LeaveAnswer {
     this.#last = { leaves, commands: this.#record.navigation.commands };
   }
 
+  /** The page asks before it leads to another program, too. The user is being asked about that already, and leaves nothing. */
+  async staysDuring(question: Promise<void>): Promise<void> {
+    this.given(false);
+    const stay = this.#last;
+    try {
+      await question;
+    } finally {
+      if (this.#last === stay) this.forget();
+    }
+  }
+
   /** The page that has asked is gone. */
   forget(): void {
     this.#last = null;

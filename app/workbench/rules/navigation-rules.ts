@@ -36,7 +36,7 @@ export function judgeNavigation(
     }
     reportPrivilegedGatewayBlock(manager, record, url);
     if (!isRedirect && record.lastPress.isRecent && externalProtocolUrl(url)) {
-      manager.confirmExternalProtocol(record, url).catch(() => {});
+      record.leaveAnswer.staysDuring(manager.confirmExternalProtocol(record, url)).catch(() => {});
     }
     manager.emit(record, "blocked-action", {
       action: isRedirect ? "redirect" : "navigation",
