@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Services } from "../companions/services/testing.ts";
-import { choosePath, connectedUi } from "./control-ui.ts";
+import { browse, choosePath, connectedUi } from "./control-ui.ts";
 import { DevToolsPage, eventually } from "./devtools-page.ts";
 import { type } from "./hands.ts";
 import { Desk, type RunningApplication } from "./running-application.ts";
@@ -49,10 +49,7 @@ interface Result {
 }
 
 function ask(tool: string, own: object, trusted: object = {}): Promise<Result> {
-  const request = { tool, arguments: own, trusted: { observationMode: "auto", ...trusted } };
-  const body = JSON.stringify(JSON.stringify({ sessionKey: "chat", ...request }));
-  const code = `fetch("/api/companion/browse", { method: "POST", body: ${body} }).then((answer) => answer.json())`;
-  return ui.run(code);
+  return browse(ui, { tool, arguments: own, trusted: { observationMode: "auto", ...trusted } });
 }
 
 async function call(...request: Parameters<typeof ask>): Promise<Result> {

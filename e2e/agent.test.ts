@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Services } from "../companions/services/testing.ts";
-import { connectedUi } from "./control-ui.ts";
+import { browse, connectedUi } from "./control-ui.ts";
 import { DevToolsPage, eventually } from "./devtools-page.ts";
 import { Desk, type RunningApplication } from "./running-application.ts";
 import { Surfaces } from "./surfaces.ts";
@@ -31,13 +31,6 @@ interface Report {
   readonly targetRef: string;
 }
 
-function browse<T>(request: object): Promise<T> {
-  const body = JSON.stringify(JSON.stringify({ sessionKey: "chat", ...request }));
-  return ui.run(
-    `fetch("/api/companion/browse", { method: "POST", body: ${body} }).then((answer) => answer.json())`,
-  );
-}
-
 interface Result {
   readonly structuredContent: Readonly<Record<string, unknown>>;
   readonly content: readonly Readonly<Record<string, string>>[];
@@ -45,14 +38,14 @@ interface Result {
 interface Observation {
   readonly refs: readonly { readonly ref: string; readonly name: string }[];
 }
-const call = (tool: string, own: object) => browse<Result>({ tool, arguments: own });
+const call = (tool: string, own: object) => browse<Result>(ui, { tool, arguments: own });
 
 it.each([
   ["fill the form", "Thank you"],
   ["answer the prompt", "answered Otter"],
   ["borrow a drill", "Ada"],
 ])("can %s", async (errand, told) => {
-  expect(await browse<Report>({ errand, site: services.site })).toMatchObject({
+  expect(await browse<Report>(ui, { errand, site: services.site })).toMatchObject({
     report: expect.stringContaining(told),
   });
 });
@@ -155,7 +148,7 @@ it("is told at once what a page of the user's asks, and can answer", async () =>
 });
 
 it("also works without its driver, on the plain route", async () => {
-  const plain = async <T>(request: object) => (await browse<{ readonly body: T }>({ request })).body;
+  const plain = async <T>(request: object) => (await browse<{ readonly body: T }>(ui, { request })).body;
   const { targetRef } = await plain<{ readonly targetRef: string }>({
     operation: "open",
     url: `${services.site}/form`,

@@ -1,7 +1,7 @@
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, it } from "vitest";
-import { connectedUi, openView, pressButton } from "./control-ui.ts";
+import { browse, connectedUi, openView, pressButton } from "./control-ui.ts";
 import { DevToolsPage, eventually } from "./devtools-page.ts";
 import { Desk, type RunningApplication } from "./running-application.ts";
 import { Surfaces } from "./surfaces.ts";
@@ -388,9 +388,7 @@ it("gives a note back when its element goes, its page crashes, or the agent clos
   await pointAt(50, 50);
   await write("Lower");
   const { sessionKey, targetRef } = await last("navigation-state");
-  const call = { sessionKey, tool: "browser_tab", arguments: { tabAction: "close", targetRef } };
-  const request = { method: "POST", body: JSON.stringify(call) };
-  await ui.run(`fetch("/api/companion/browse", ${JSON.stringify(request)}).then(() => {})`);
+  await browse(ui, { sessionKey, tool: "browser_tab", arguments: { tabAction: "close", targetRef } });
   await isGivenBack("Lower");
   await pressEnter();
   await ui.until("document.querySelectorAll('.notes li').length === 3");

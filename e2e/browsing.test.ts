@@ -2,7 +2,7 @@ import { statSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Services } from "../companions/services/testing.ts";
-import { connectedUi, openView } from "./control-ui.ts";
+import { browse, connectedUi, openView } from "./control-ui.ts";
 import { DevToolsPage, eventually } from "./devtools-page.ts";
 import { click, command, type } from "./hands.ts";
 import { Desk, type RunningApplication } from "./running-application.ts";
@@ -128,11 +128,10 @@ it("follows a file that is being saved", async () => {
 });
 
 it("shows the tab that the agent works in, but not in the middle of an address or a menu", async () => {
-  const ask = (tool: string, own: object) => {
-    const body = JSON.stringify(JSON.stringify({ sessionKey: "main", tool, arguments: own }));
-    const code = `fetch("/api/companion/browse", { method: "POST", body: ${body} }).then((answer) => answer.json())`;
-    return ui.run<{ readonly structuredContent: { readonly targetRef: string } }>(code);
-  };
+  interface Answer {
+    readonly structuredContent: { readonly targetRef: string };
+  }
+  const ask = (tool: string, own: object) => browse<Answer>(ui, { sessionKey: "main", tool, arguments: own });
   const tabs = () => ui.run("document.querySelectorAll('[role=tab]').length");
   await click(ui, "New tab");
   await ui.until("document.activeElement.id === 'address'");

@@ -21,6 +21,14 @@ export async function pressButton(page: DevToolsPage, label: string): Promise<vo
   await page.run(`${button}.click()`);
 }
 
+/** The agent does an errand in the browser, or calls one of its tools. The request may name another conversation. */
+export function browse<T>(page: DevToolsPage, request: object): Promise<T> {
+  const body = JSON.stringify(JSON.stringify({ sessionKey: "chat", ...request }));
+  return page.run(
+    `fetch("/api/companion/browse", { method: "POST", body: ${body} }).then((answer) => answer.json())`,
+  );
+}
+
 /** Types a path into the window that asks for files, a folder or a place, and presses Enter. */
 export async function choosePath(application: RunningApplication, path: string): Promise<void> {
   const chooser = await application.page(/^about:blank/);

@@ -1,7 +1,7 @@
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { connectedUi } from "./control-ui.ts";
+import { browse, connectedUi } from "./control-ui.ts";
 import { type DevToolsPage, eventually } from "./devtools-page.ts";
 import { Desk, isAlive, type RunningApplication } from "./running-application.ts";
 
@@ -71,10 +71,7 @@ it("asks before it ends a running task or an open page, and then ends all of it"
   await quit(page);
   const second = await question(application);
   // The agent goes on while the user decides, and has no say in it.
-  const opened = await page.run(`fetch("/api/companion/browse", {
-    method: "POST",
-    body: JSON.stringify({ sessionKey: "chat", tool: "browser_open", arguments: { url: "about:blank" } }),
-  }).then((answer) => answer.json())`);
+  const opened = await browse(page, { tool: "browser_open", arguments: { url: "about:blank" } });
   expect(opened).toMatchObject({ structuredContent: { targetRef: expect.any(String) } });
   await press(second, "Tab");
   expect(await second.run("document.activeElement.innerText")).toBe("Quit");
