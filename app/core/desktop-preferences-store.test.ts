@@ -36,7 +36,8 @@ test("saves accumulate, and the file is private and canonical", async () => {
   });
   expect(statSync(file).mode & 0o777).toBe(0o600);
   expect(readFileSync(file, "utf8")).toMatch(/^{\n {2}"schema_version": 3,\n {2}"main_window_close/);
-  expect(store().snapshot().mainWindowCloseBehavior).toBe("ask");
+  const next = await store().save({ workbenchPreviewMode: "offline" });
+  expect([next.mainWindowCloseBehavior, next.workbenchPreviewMode]).toEqual(["ask", "offline"]);
 });
 
 test.each([

@@ -39,6 +39,7 @@ describe("what the boot page shows", () => {
   it("only the progress while the start goes well, and a way out when it does not move", () => {
     expect(view("control")).toEqual({ title: "starting.title", phase: "control", actions: [] });
     expect(view("control", null, null, true).actions).toEqual(["resume", "retry"]);
+    expect(adviceLast).toContain("You can just wait");
   });
 
   it("that everything runs only when the gateway does", () => {
@@ -110,6 +111,16 @@ it.each<[StartupFailureCode | undefined, string]>([
   ["setup_record_invalid", "choose “Reset setup”"],
 ])("says what helps after %s", (code, advice) => {
   view("profile", { message: "", ...(code && { code }) });
+  expect(adviceLast).toContain(advice);
+});
+
+it.each<[Partial<RecoveryProtocolResult>, string]>([
+  [{ allowed_actions: ["recover-transaction"] }, "finish it or undo it"],
+  [{ allowed_actions: ["choose-workspace"] }, "Choose the folder"],
+  [{ stable_code: "profile_operation_running" }, "Wait a moment"],
+  [{}, "Copy the diagnostics"],
+])("says what helps when the profile is blocked by %j", (finding, advice) => {
+  view("profile", null, finding);
   expect(adviceLast).toContain(advice);
 });
 
