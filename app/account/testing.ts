@@ -13,7 +13,7 @@ import { parseSavedAccount, type SavedAccount } from "./record/saved-account.ts"
 import type { SendServiceRequest, ServiceReply } from "./service/service-transport.ts";
 import { login } from "./sign-in/sign-in.ts";
 
-export const ORIGIN = "https://account.test";
+const ORIGIN = "https://account.test";
 const API = "/api/v1/integrations/pellowmarsh/";
 
 /** The account service of the companions, without a network in between. */

@@ -64,7 +64,7 @@ function parseExport(value: unknown, request: DesktopBrowserRequest): { readonly
   return { exportPdf: true };
 }
 
-export const MAX_UPLOAD_BYTES = 8 * 1024 * 1024;
+const MAX_UPLOAD_BYTES = 8 * 1024 * 1024;
 const MAX_UPLOAD_CHARACTERS = 4 * Math.ceil(MAX_UPLOAD_BYTES / 3);
 const UPLOAD_FIELDS = ["fileId", "name", "mimeType", "dataBase64"];
 const MIME_TYPE = /^[\w.+-]+\/[\w.+-]+$/;

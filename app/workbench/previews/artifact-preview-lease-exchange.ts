@@ -27,7 +27,7 @@ export interface LeaseRequest {
 export type LeaseAnswer =
   { readonly ok: true; readonly status: number; readonly body: unknown } | ArtifactPreviewLeaseFailure;
 
-export const PREVIEW_BROKER_UNAVAILABLE: ArtifactPreviewLeaseFailure = {
+const PREVIEW_BROKER_UNAVAILABLE: ArtifactPreviewLeaseFailure = {
   ok: false,
   status: 503,
   code: "PREVIEW_BROKER_UNAVAILABLE",

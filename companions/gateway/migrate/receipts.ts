@@ -5,7 +5,7 @@ import { isDirectory, readOptional } from "../../common/files.ts";
 import { record } from "../../common/http.ts";
 import type { Profile } from "../profile.ts";
 
-export const TRANSACTION_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
+const TRANSACTION_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 export const RECEIPT = "receipt.json";
 
 export interface ImportIdentity {
