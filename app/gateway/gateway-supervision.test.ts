@@ -27,6 +27,14 @@ import { GatewayStartCancelledError, GatewayStartSupersededError } from "./start
 
 type TestRuntime = Awaited<ReturnType<typeof installTestRuntime>>;
 
+/** What the set-up knows of one. */
+const NEW_USER = {
+  freshOnboardingProfileKey: "primary",
+  onboardingPromptProfileKey: "primary",
+  forceOnboardingOnNextStartup: false,
+  hasAnswered: false,
+};
+
 /** The supervision with the real gateway program below it, and the least of the other rooms around it. */
 class Application {
   readonly profile: TestProfile;
@@ -315,12 +323,7 @@ describe("the gateway's supervision, with the real program", () => {
   });
 
   it("starts without a model service when the set-up cannot open, and has the user invited later", async () => {
-    const onboarding = {
-      freshOnboardingProfileKey: "primary",
-      onboardingPromptProfileKey: "primary",
-      forceOnboardingOnNextStartup: false,
-      hasAnswered: false,
-    };
+    const onboarding = { ...NEW_USER };
     open({
       onboarding,
       prepareDesktopStartupConnection: async () => null,
@@ -341,12 +344,7 @@ describe("the gateway's supervision, with the real program", () => {
   it.each([true, false])(
     "opens the set-up again after a start that was overtaken only if nobody has answered it: %s",
     async (hasAnswered) => {
-      const onboarding = {
-        freshOnboardingProfileKey: "primary",
-        onboardingPromptProfileKey: "primary",
-        forceOnboardingOnNextStartup: false,
-        hasAnswered: false,
-      };
+      const onboarding = { ...NEW_USER };
       open({
         onboarding,
         prepareDesktopStartupConnection: async () => null,

@@ -66,19 +66,19 @@ export class UserAtWork implements BrowserUser {
   async giveWay(signal: AbortSignal): Promise<void> {
     for (;;) {
       this.#assertNoPick();
-      if (!this.isTyping) return;
+      if (!this.isBusy) return;
       await this.#wait(signal);
     }
   }
 
   assertGivesWay(): void {
     this.#assertNoPick();
-    if (this.isTyping) throw userTypes();
+    if (this.isBusy) throw userTypes();
   }
 
   /** Completes when this tab may take the place of the one that is shown, and with it the keyboard. */
   async giveWayElsewhere(signal: AbortSignal): Promise<void> {
-    while (this.isTypingElsewhere) await this.#wait(signal, "another");
+    while (this.isBusyElsewhere) await this.#wait(signal, "another");
   }
 
   /** Completes when the document may go without a loss for the user. There must be time left to load the next one. */
@@ -118,12 +118,13 @@ export class UserAtWork implements BrowserUser {
   }
 
   /** In the tab that is shown, which is another one. */
-  get isTypingElsewhere(): boolean {
+  get isBusyElsewhere(): boolean {
     const shown = this.#record.manager.activeSurface;
-    return shown !== undefined && shown !== this.#record && shown.userAtWork.isTyping;
+    return shown !== undefined && shown !== this.#record && shown.userAtWork.isBusy;
   }
 
-  get isTyping(): boolean {
+  /** Types, or holds a button of the mouse. */
+  get isBusy(): boolean {
     return this.#isHolding || this.#now < this.#typedAt + TYPING_PAUSE_MS;
   }
 

@@ -49,6 +49,6 @@ export class TabAnnouncement {
   get #interrupts(): boolean {
     const { contextTargetRef, isAgentsOwn, manager, openerTargetRef, userAtWork } = this.#record;
     const source = isAgentsOwn ? undefined : (openerTargetRef ?? contextTargetRef);
-    return userAtWork.isTypingElsewhere && manager.activeSurface?.targetRef !== source;
+    return userAtWork.isBusyElsewhere && manager.activeSurface?.targetRef !== source;
   }
 }
