@@ -1,7 +1,7 @@
 import { isOnTheWeb, toldAddress } from "../../core/http-url.ts";
 import type { NavigationRequest } from "../../platform/pages.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
-import { addressOf, pageStateOf, toldFailure } from "../surface/browser-targets.ts";
+import { addressOf, belongsToOpener, pageStateOf, toldFailure } from "../surface/browser-targets.ts";
 import { externalProtocolUrl } from "../surface/surface-addresses.ts";
 import type { NativeWorkbenchNavigationState } from "../surface/surface-events.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
@@ -101,7 +101,7 @@ function navigationStateOf(
   const { contents, navigation } = record;
   const { error, file } = navigation;
   // What the user has asked for stands in the address bar while it loads.
-  const asked = navigation.isLeaving ? navigation.load?.url : undefined;
+  const asked = navigation.isLeaving && !belongsToOpener(record) ? navigation.load?.url : undefined;
   return {
     targetRef: record.targetRef,
     sessionKey: record.scopeId,

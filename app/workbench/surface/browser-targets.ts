@@ -60,14 +60,16 @@ export function getBrowserTarget(
   return describeBrowserRecord(manager, browserRecord(manager, record.scopeId, record.targetRef));
 }
 
-/**
- * Where a tab is, from its document alone. Whoever has opened the tab can write into it until a server has answered, and must
- * not do so under an address of others.
- */
+/** Whoever has opened a tab can write into it until a server has answered, and must not do so under an address of others. */
+export function belongsToOpener({ navigation, openerTargetRef }: NativeWorkbenchSurfaceRecord): boolean {
+  return openerTargetRef !== undefined && !navigation.hasHistory;
+}
+
+/** Where a tab is, from its document alone. */
 export function addressOf(record: NativeWorkbenchSurfaceRecord): string {
-  const { contents, navigation, openerTargetRef } = record;
+  const { contents, navigation } = record;
   const url = contents.topFrame?.url ?? "";
-  const isBeingMade = !navigation.hasHistory && openerTargetRef === undefined;
+  const isBeingMade = !navigation.hasHistory && !belongsToOpener(record);
   // Nobody writes into that one, nor into the engine's own page in place of one that has failed.
   if (isBeingMade || url.startsWith("chrome-error:")) return navigation.documentUrl;
   return isOnTheWeb(url) ? url : BROWSER_BLANK_URL;

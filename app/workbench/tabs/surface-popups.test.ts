@@ -156,6 +156,10 @@ it("shows a tab whose server stays silent, closes it without asking, and saves i
     expect(bench.told(id, "browser-opened")).toMatchObject([{ url: "about:blank" }]);
     expect(bench.state(id)).toMatchObject({ url: "about:blank", loading: true });
   }
+  // Nor does the user's own wish to go there put the site's name over what the opener has written.
+  void bench.navigate(closed.id, "reload");
+  await settle();
+  expect(bench.state(closed.id)).toMatchObject({ url: "about:blank", loading: true });
 
   const close = closed.contents.close.bind(closed.contents);
   closed.contents.close = (options) => {
