@@ -20,7 +20,7 @@ import type { NativeWorkbenchResult } from "../surface/surface-events.ts";
 import { reapplyActiveBounds } from "../surface/surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { stopNavigation } from "./document-rules.ts";
-import { hasDocument, requestBrowserClose } from "./tab-close.ts";
+import { hadItsTime, hasDocument, requestBrowserClose } from "./tab-close.ts";
 
 export interface NavigateOptions {
   /** Only the agent gives one. It then gets its failures as errors. */
@@ -226,7 +226,7 @@ async function close(
 ): Promise<NativeWorkbenchResult> {
   if (record.kind !== "url-preview")
     return { ok: false, message: "Only browser tabs support close navigation." };
-  if (await requestBrowserClose(manager, record)) return { ok: true };
+  if (await requestBrowserClose(manager, record, !hadItsTime(record))) return { ok: true };
   return failure("CLOSE_CANCELLED", "The page remains open because closing was cancelled.");
 }
 

@@ -40,9 +40,10 @@ export function liveBrowserTabs({ surfaces }: NativeWorkbenchSurfaceManager): Na
 export async function requestBrowserClose(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
+  mayAsk = true,
 ): Promise<boolean> {
   if (record.disposed || record.contents.isDestroyed) return true;
-  record.browserClosePromise ??= closePage(manager, record).finally(() => {
+  record.browserClosePromise ??= closePage(manager, record, mayAsk).finally(() => {
     record.browserClosePromise = undefined;
   });
   return record.browserClosePromise;
@@ -82,9 +83,10 @@ function noticeSilence(
 function closePage(
   manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
+  mayAsk: boolean,
 ): Promise<boolean> {
   const { clock } = manager.options;
-  const askPage = hasDocument(record) && !isSilent(record);
+  const askPage = mayAsk && hasDocument(record) && !isSilent(record);
   if (askPage) noticeSilence(manager, record);
   // A page that waits for an answer cannot say whether it may close.
   const asked = record.prompt?.state();
