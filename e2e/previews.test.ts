@@ -136,13 +136,14 @@ it("keeps an offline preview within its own origin, whatever it tries", async ()
 });
 
 it("shows a working copy as it was last saved, until somebody works in it", async () => {
-  const page = (title: string) => `<!doctype html><title>${title}</title>
-    <script>onclick = () => { document.title = "Clicked" }</script>`;
+  const page = (title: string, more = "") => `<!doctype html><title>${title}</title>
+    <script>onclick = () => { document.title = "Clicked" }; ${more}</script>`;
   const artifactId = await makeArtifact({ "index.html": page("First") });
   expect(await open("working", await leaseFor(artifactId, "full"), "full")).toMatchObject({ ok: true });
   await surfaces.place("working", 100);
   await titleBecomes("working", "First");
-  await save(artifactId, "index.html", page("Second"));
+  const asks = "onbeforeunload = (event) => event.preventDefault()";
+  await save(artifactId, "index.html", page("Second", asks));
   await titleBecomes("working", "Second");
 
   const isClicked = async () => (await surfaces.state("working")).title === "Clicked";
@@ -152,6 +153,9 @@ it("shows a working copy as it was last saved, until somebody works in it", asyn
   await wait(2500);
   expect(await isClicked()).toBe(true);
   await surfaces.call("navigateWorkbenchSurface", { version: 4, surfaceId: "working", action: "reload" });
+  const question = await application.page(/^about:blank/);
+  await question.until("document.activeElement?.textContent === 'Stay'");
+  await type(question, "Tab", "Enter");
   await titleBecomes("working", "Third");
 });
 

@@ -28,6 +28,8 @@ export function configurePageContents(
   const { contents: page } = record;
   if (record.kind === "url-preview") installTabRules(manager, record);
   else installTextContextMenu(page, manager.options.platform.menus);
+  // Without a question, a preview that wants to stay could never be reloaded.
+  if (record.version > 1) page.onUnloadRequest(() => answerUnload(manager, record));
   page.onWindowRequest((request) => answerWindowRequest(manager, record, request));
   page.willNavigate.listen((request) => judgeNavigation(manager, record, request));
 
@@ -79,7 +81,6 @@ function installTabRules(manager: NativeWorkbenchSurfaceManager, record: NativeW
     reapplyActiveBounds(manager, owner);
   });
   page.menuRequested.listen((request) => showBrowserContextMenu(manager, record, request));
-  page.onUnloadRequest(() => answerUnload(manager, record));
 }
 
 /** Browser tabs that can say so stay, and say it. */
