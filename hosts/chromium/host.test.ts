@@ -163,6 +163,8 @@ test("a page gets its answer also when nobody wants its upload, and saves a file
     return url.endsWith("/report") ? new Response("high tide") : new Response("gone", { status: 503 });
   });
   const { page } = await openWindow();
+  // A download leads to no other document.
+  page.willNavigate.listen((request) => request.refuse());
   const upload = `fetch("/file", { method: "POST", body: new Uint8Array(1e6) }).then(({ status }) => status)`;
   for (let times = 0; times < 3; times++) expect(await page.runScript(upload)).toBe(503);
 
