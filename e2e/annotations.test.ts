@@ -261,6 +261,8 @@ it("keeps what was written when a menu covers the page or the page is reloaded, 
   await press("Escape", 27);
 
   await write("Bigger");
+  // No hand is as quick: the editor asks for the keyboard until it has surely got it.
+  await ui.run("new Promise((resolve) => setTimeout(resolve, 300))");
   await ui.run("document.querySelector('[aria-label=More]').click()");
   await ui.until("document.querySelector('#note')?.value === 'Bigger'");
   expect(await ui.run("document.activeElement.role")).toBe("menuitem");
