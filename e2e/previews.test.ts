@@ -164,6 +164,8 @@ it("keeps what the user has written when the page stays after all, and when the 
     const show = () => { document.title = "${version} " + note.value };
     onpageshow = () => setTimeout(show);
     onclick = () => {
+      // Each further click would open one more window for the file, over all that comes after.
+      onclick = null;
       note.value = "Tea";
       location.href = "letter.zip";
       show();
