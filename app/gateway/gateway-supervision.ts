@@ -23,7 +23,7 @@ import { GatewayLaunchInputs, type GatewayPorts } from "./start/launch-inputs.ts
 import { OrphanGatewayRecovery } from "./start/orphan-recovery.ts";
 import { OrphanTasks } from "./start/orphan-tasks.ts";
 import { GatewayStop } from "./stop/gateway-stop.ts";
-import { type CleanupHost, GatewayProcessCleanup } from "./stop/process-tree-cleanup.ts";
+import { GatewayProcessCleanup } from "./stop/process-tree-cleanup.ts";
 import type { StartProcess } from "./stop/windows-process-tree.ts";
 
 /** What the supervision asks of the other rooms. */
@@ -73,7 +73,6 @@ export interface GatewaySupervisionDeps extends GatewayNeighbours {
   /** Starts the system's own tools on Windows, and the clean-up helper elsewhere. */
   readonly spawnProcess?: StartProcess;
   readonly gatewayPorts?: GatewayPorts | undefined;
-  readonly cleanupHost?: CleanupHost;
 }
 
 /** The local gateway from its launch to its exit. Makes the parts of the supervision and closes the circles between them. */
@@ -95,11 +94,7 @@ export class GatewaySupervision {
     const { children } = this;
     const inputs = new GatewayLaunchInputs(deps);
     const launchFiles = new LaunchFiles(deps);
-    const cleanup = new GatewayProcessCleanup({
-      ...deps,
-      launchFiles,
-      ...(deps.cleanupHost ? { host: deps.cleanupHost } : {}),
-    });
+    const cleanup = new GatewayProcessCleanup({ ...deps, launchFiles });
     const tasks = new OrphanTasks({ ...deps, launchFiles });
     const orphans = new OrphanGatewayRecovery({ ...deps, launchInputs: inputs, launchFiles, tasks });
     const probes = new GatewayProbes(deps);

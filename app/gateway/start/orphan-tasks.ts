@@ -4,7 +4,7 @@ import { messageOf } from "../../core/message-of.ts";
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
 import type { GatewayRuntimes } from "../../profile/recovery/gateway-runtime.ts";
 import type { LaunchFiles, LaunchScope } from "../launch-files.ts";
-import { type CleanupHost, cleanupDesktopProcessTrees } from "../stop/process-tree-cleanup.ts";
+import { cleanupDesktopProcessTrees } from "../stop/process-tree-cleanup.ts";
 import { DESKTOP_QUIT_TERMINATION_MS, DesktopQuitBudget } from "../stop/quit-budget.ts";
 import { gatewayCleanupContext } from "./gateway-environment.ts";
 
@@ -17,7 +17,6 @@ export interface OrphanTasksDeps {
   >;
   readonly launchFiles: Pick<LaunchFiles, "forget" | "leftBehind">;
   readonly clock?: Clock;
-  readonly cleanupHost?: CleanupHost;
 }
 
 /**
@@ -54,10 +53,10 @@ export class OrphanTasks {
   }
 
   async #cleanUp(launch: LaunchScope, budget: DesktopQuitBudget): Promise<void> {
-    const { cleanupHost, launchFiles, log, profiles, runtimes } = this.#deps;
+    const { launchFiles, log, profiles, runtimes } = this.#deps;
     const runtime = await runtimes.resolveGatewayRuntime();
     const context = gatewayCleanupContext(runtime, { launch, profile: profiles.active, runtimes });
-    const complete = await cleanupDesktopProcessTrees(context, budget, cleanupHost);
+    const complete = await cleanupDesktopProcessTrees(context, budget);
     if (complete) launchFiles.forget(launch.nonce);
     log("orphan_gateway_process_cleanup", { complete });
   }

@@ -95,7 +95,7 @@ export function planDesktopSettings(
     changesWithoutRoutes: changesProvider && !hasRoutes(savedRouter),
   });
   const primaryChange =
-    config !== null && (namesProvider || changesProvider)
+    config !== null
       ? prepareDesktopPrimaryProviderChange({
           existingRaw: config,
           provider,

@@ -68,7 +68,7 @@ function send({ url, method, headers, body, signal }: GatewayForward): Promise<I
 }
 
 function connect({ host, port }: ClientRequestArgs): PatientSocket {
-  return new PatientSocket().connect({ host: host ?? "localhost", port: Number(port), noDelay: true });
+  return new PatientSocket().connect({ host: host ?? "localhost", port: Number(port) });
 }
 
 /** Undoes the compression. What described the compressed body must not describe the plain one. */
