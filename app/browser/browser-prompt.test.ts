@@ -51,7 +51,7 @@ test("the agent answers in the user's place, once", async () => {
 
 test.each<[what: string, end: () => unknown]>([
   ["its window closes", () => promptWindow()?.close()],
-  ["its tab closes", () => requestBrowserClose(bench.manager, bench.record("tab"))],
+  ["its tab closes", () => requestBrowserClose(bench.record("tab"))],
   ["its tab is torn down", () => bench.manager.destroySurface("tab", true)],
 ])("a question ends without an answer when %s", async (_what, end) => {
   const { reply } = await ask();

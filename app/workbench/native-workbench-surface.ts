@@ -90,9 +90,9 @@ export interface NativeWorkbenchSurfaceManagerOptions {
  *
  * The class holds what concerns all surfaces, `surface-record.ts` lists what is known of one. What happens to them is written
  * down by topic, one file each. A topic whose state several others would write is a class that owns it, made by the record
- * (`record.logins`); the others are functions that take the manager and the record. Topics call each other directly. The
- * methods here are for the bridge and other rooms, and for the few calls that would otherwise make files import each other in
- * a circle. `surface-events.ts` lists what the Control UI hears.
+ * (`record.logins`); the others are functions that take the record, or the manager where it is about more than one
+ * surface. Topics call each other directly. The methods here are for the bridge and other rooms, and for the few calls that would
+ * otherwise make files import each other in a circle. `surface-events.ts` lists what the Control UI hears.
  */
 export class NativeWorkbenchSurfaceManager {
   readonly options: NativeWorkbenchSurfaceManagerOptions;
@@ -180,7 +180,7 @@ export class NativeWorkbenchSurfaceManager {
     return teardown.destroySurface(this, surfaceId, force);
   }
   destroyRecord(record: NativeWorkbenchSurfaceRecord): Promise<void> {
-    return teardown.destroyRecord(this, record);
+    return teardown.destroyRecord(record);
   }
   destroyAll(): Promise<void> {
     return teardown.destroyAll(this);
@@ -221,17 +221,17 @@ export class NativeWorkbenchSurfaceManager {
     return navigation.reloadFocusedBrowser(this, owner, ignoreCache);
   }
   emitBrowserFindState(record: NativeWorkbenchSurfaceRecord): void {
-    navigation.emitBrowserFindState(this, record);
+    navigation.emitBrowserFindState(record);
   }
   /** Binds the rules of this room to the events of the surface's page. */
   configurePageContents(record: NativeWorkbenchSurfaceRecord): void {
-    pageRules.configurePageContents(this, record);
+    pageRules.configurePageContents(record);
   }
   isPrivilegedGatewayTarget(url: string): boolean {
     return gateway.isPrivilegedGatewayTarget(url, this.options.getPrivilegedGatewayUrl());
   }
   emitNavigationState(record: NativeWorkbenchSurfaceRecord): void {
-    navigationRules.emitNavigationState(this, record);
+    navigationRules.emitNavigationState(record);
   }
 
   // What pages ask of the user: permission-rules.ts, navigation-questions.ts
@@ -240,7 +240,7 @@ export class NativeWorkbenchSurfaceManager {
     return permissions.respondToPermission(this, response);
   }
   confirmExternalProtocol(record: NativeWorkbenchSurfaceRecord, url: string): Promise<void> {
-    return questions.confirmExternalProtocol(this, record, url);
+    return questions.confirmExternalProtocol(record, url);
   }
 
   // Notes about what is on a page: the files in annotation/

@@ -36,6 +36,7 @@ export interface BrowserDownloadGrant {
 export interface SurfaceIdentity {
   readonly id: string;
   readonly version: 1 | 2 | 3 | 4;
+  /** "url-preview" is a browser tab. */
   readonly kind: "artifact-html" | "artifact-preview" | "url-preview";
   readonly mode: PreviewMode;
   /** For a browser tab the key of its conversation. */
@@ -58,6 +59,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   readonly manager: NativeWorkbenchSurfaceManager;
   readonly id: string;
   readonly version: 1 | 2 | 3 | 4;
+  /** "url-preview" is a browser tab. */
   readonly kind: "artifact-html" | "artifact-preview" | "url-preview";
   readonly mode: PreviewMode;
   readonly scopeId: string;

@@ -85,7 +85,7 @@ it("writes down how surfaces fail in fixed words, and counts a hanging window as
   for (const reason of ["oom", "owner-unresponsive", "a secret"]) {
     await create(TAB);
     const record = surfaces.surfaces.get("tab");
-    if (record) failRecord(surfaces, record, "crashed", { reason });
+    if (record) failRecord(record, "crashed", { reason });
   }
   const failures = log.filter(([event]) => event === "native_workbench_surface_failed");
   const words = failures.map(([, detail]) => (detail as { reason: string }).reason);

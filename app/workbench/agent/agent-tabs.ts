@@ -37,7 +37,7 @@ export async function openAgentTab(
   if (!manager.isCurrent(record)) throw closed(record);
   const hasGoneOn = result.code === "PAGE_CHANGED" && record.navigation.generation > 1;
   if (result.code && !hasGoneOn && !record.navigation.error) {
-    announceTab(manager, record);
+    announceTab(record);
     const message = result.message ?? "The tab was created but its navigation was interrupted.";
     throw interrupted(record, result.code, message);
   }
@@ -46,27 +46,23 @@ export async function openAgentTab(
     if (manager.surfaces.get(record.id) !== record || !isLive(record)) throw closed(record);
   };
   try {
-    do await awaitArrival(manager, record, 0, signal);
-    while (!record.navigation.error && !(await prepareTab(manager, record, assertOpen)));
+    do await awaitArrival(record, 0, signal);
+    while (!record.navigation.error && !(await prepareTab(record, assertOpen)));
   } catch (error) {
-    throw failedOpening(manager, record, url, signal, error);
+    throw failedOpening(record, url, signal, error);
   }
-  announceTab(manager, record);
-  if (!record.navigation.error) return describeBrowserRecord(manager, record);
+  announceTab(record);
+  if (!record.navigation.error) return describeBrowserRecord(record);
   manager.emitNavigationState(record);
   throw browserNavigationFailure(record);
 }
 
 /** Answers whether the page has stayed where it was meanwhile. */
-async function prepareTab(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-  assertOpen: CurrentCheck,
-): Promise<boolean> {
+async function prepareTab(record: NativeWorkbenchSurfaceRecord, assertOpen: CurrentCheck): Promise<boolean> {
   const { generation } = record.navigation;
   const hasStayed = () => record.navigation.generation === generation;
   const layOut = () =>
-    initializeHiddenBrowserViewport(manager, record, () => {
+    initializeHiddenBrowserViewport(record, () => {
       assertOpen();
       if (!hasStayed()) throw pageChanged(record);
     });
@@ -76,7 +72,7 @@ async function prepareTab(
     if (hasStayed()) throw error;
   }
   assertOpen();
-  if (hasStayed() && !isHeld(record)) await touchBrowserPointer(manager, record);
+  if (hasStayed() && !isHeld(record)) await touchBrowserPointer(record);
   return hasStayed();
 }
 
@@ -144,22 +140,21 @@ async function unlessCut<T>(work: Promise<T>, signal: AbortSignal, cut: () => Er
 
 /** The tab that has no page to show stays for the user, unless it is gone itself. */
 function failedOpening(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   url: string,
   signal: AbortSignal,
   error: unknown,
 ): unknown {
-  if (manager.surfaces.get(record.id) !== record || !isLive(record)) {
-    manager.destroyRecord(record);
+  if (record.manager.surfaces.get(record.id) !== record || !isLive(record)) {
+    record.manager.destroyRecord(record);
     return error;
   }
   const hasMoved = error instanceof DesktopBrowserError && error.code === "PAGE_CHANGED";
   if (!hasMoved) {
     const code = signal.aborted ? "ERR_TIMED_OUT" : "ERR_BROWSER_INITIALIZATION_FAILED";
-    noteBrowserNavigationFailure(manager, record, url, code);
+    noteBrowserNavigationFailure(record, url, code);
   }
-  announceTab(manager, record);
+  announceTab(record);
   return hasMoved ? error : browserNavigationFailure(record);
 }
 

@@ -1,6 +1,5 @@
 import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
 import { sleep } from "../../core/clock.ts";
-import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import { noteBrowserNavigationFailure, pageChanged } from "../surface/browser-document.ts";
 import { browserHostBlockers } from "../surface/browser-targets.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
@@ -26,32 +25,30 @@ export function isHeld(record: NativeWorkbenchSurfaceRecord): boolean {
  * another call has sent the tab elsewhere since there were so many `commands`.
  */
 async function followPage(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   commands: number,
   signal: AbortSignal,
 ): Promise<void> {
   let idleMs = 0;
   while (!hasArrived(record)) {
-    const isOurs = manager.isCurrent(record) && record.navigation.commands === commands;
+    const isOurs = record.manager.isCurrent(record) && record.navigation.commands === commands;
     if (!isOurs || record.navigation.isStopped || idleMs >= IDLE_MS) throw pageChanged(record);
-    await sleep(manager.options.clock, POLL_MS, signal);
+    await sleep(record.manager.options.clock, POLL_MS, signal);
     idleMs = record.contents.isLoading ? 0 : idleMs + POLL_MS;
   }
 }
 
 /** The same for a load that the agent has begun: as for any other, the end of its time is the end of the load. */
 export async function awaitArrival(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   commands: number,
   signal: AbortSignal,
 ): Promise<void> {
   try {
-    await followPage(manager, record, commands, signal);
+    await followPage(record, commands, signal);
   } catch (error) {
     if (error instanceof DesktopBrowserError) throw error;
-    noteBrowserNavigationFailure(manager, record, record.navigation.documentUrl, "ERR_TIMED_OUT");
+    noteBrowserNavigationFailure(record, record.navigation.documentUrl, "ERR_TIMED_OUT");
     record.contents.stop();
   }
 }
@@ -63,7 +60,6 @@ function hasArrived(record: NativeWorkbenchSurfaceRecord): boolean {
 
 /** What `look` shows of the page where it has arrived. */
 export async function lookAtArrival(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   signal: AbortSignal,
   look: () => Promise<object>,
@@ -73,7 +69,7 @@ export async function lookAtArrival(
     const { annotationDocumentGeneration: generation } = record;
     const seen = await look();
     if (record.annotationDocumentGeneration === generation || looks === MAX_LOOKS) return seen;
-    const isThere = await followPage(manager, record, commands, signal).then(
+    const isThere = await followPage(record, commands, signal).then(
       () => true,
       () => false,
     );

@@ -56,12 +56,12 @@ export async function executeBrowser(
     case "open":
     case "reload":
       await record.userAtWork.finishWriting(signal);
-      return navigate(manager, record, request, signal, assertCurrent);
+      return navigate(record, request, signal, assertCurrent);
     case "snapshot":
     case "act":
     case "screenshot":
       return manager.queueSurfaceOperation(`operation:${record.targetRef}`, () =>
-        workOnPage(manager, record, request, signal, assertCurrent),
+        workOnPage(record, request, signal, assertCurrent),
       );
     default:
       throw new DesktopBrowserError(
@@ -75,12 +75,11 @@ export async function executeBrowser(
 function listTargets(manager: NativeWorkbenchSurfaceManager, sessionKey: string): object[] {
   return [...manager.surfaces.values()]
     .filter((record) => record.scopeId === sessionKey && record.kind !== "artifact-html" && isLive(record))
-    .map((record) => describeBrowserRecord(manager, record));
+    .map((record) => describeBrowserRecord(record));
 }
 
 /** Not in the page's queue: whoever needs the order holds it already. */
 async function navigate(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   request: BrowserRequestOf<"open"> | BrowserRequestOf<"reload">,
   signal: AbortSignal,
@@ -93,7 +92,7 @@ async function navigate(
       : ({ action: "reload" } as const);
   if (version === 1) throw new Error("An HTML artifact has no address.");
   const { commands, generation } = record.navigation;
-  const navigating = navigateSurface(manager, { version, surfaceId, ...action }, { signal });
+  const navigating = navigateSurface(record.manager, { version, surfaceId, ...action }, { signal });
   const result = await navigating.catch((error): NativeWorkbenchResult => {
     // One is the load itself, every further one a navigation of the page.
     const hasGoneOn = record.navigation.generation > generation + 1;
@@ -102,7 +101,7 @@ async function navigate(
     throw error;
   });
   if (result.ok && record.kind === "url-preview") {
-    await awaitArrival(manager, record, commands + 1, signal);
+    await awaitArrival(record, commands + 1, signal);
   }
   if (record.navigation.error) throw browserNavigationFailure(record, request.operation);
   assertCurrent();
@@ -113,11 +112,10 @@ async function navigate(
     const failure = new DesktopBrowserError("NAVIGATION_BLOCKED", message, 409, { targetRef });
     throw isRefused ? notStarted(failure, "change_url_or_network") : failure;
   }
-  return { ...describeBrowserRecord(manager, record), loading: record.contents.isLoading };
+  return { ...describeBrowserRecord(record), loading: record.contents.isLoading };
 }
 
 async function workOnPage(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   request: BrowserRequestOf<"snapshot"> | BrowserRequestOf<"act"> | BrowserRequestOf<"screenshot">,
   signal: AbortSignal,
@@ -134,13 +132,13 @@ async function workOnPage(
   assertCurrent();
   assertReady();
   const driver = record.pageDriver;
-  const pointer = driver?.pendingDialog ? driver.pointer : await touchBrowserPointer(manager, record);
+  const pointer = driver?.pendingDialog ? driver.pointer : await touchBrowserPointer(record);
   if (request.operation === "screenshot") {
     return pointer.pauseForScreenshot(() => captureBrowserPage(record, assertCurrent));
   }
   const result =
     request.operation === "snapshot"
-      ? await snapshotBrowser(manager, record, assertCurrent)
+      ? await snapshotBrowser(record, assertCurrent)
       : await performBrowserAction(record, request, pointer, assertCurrent);
   assertCurrent();
   return result;

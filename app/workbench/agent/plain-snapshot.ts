@@ -8,7 +8,6 @@ import {
   type PlainElement,
 } from "../../browser/in-page.js";
 import { recordOf } from "../../core/record.ts";
-import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import { browserRoot, invalidateBrowserAnchors } from "../surface/browser-anchors.ts";
 import { describeBrowserRecord } from "../surface/browser-targets.ts";
 import type { BrowserTargetDescription } from "../surface/surface-events.ts";
@@ -30,7 +29,6 @@ export interface BrowserPlainSnapshot extends BrowserTargetDescription {
 
 /** The text of the top document and references to its elements. Those of the last snapshot are no longer good. */
 export async function snapshotBrowser(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   assertCurrent: CurrentCheck,
 ): Promise<BrowserPlainSnapshot> {
@@ -61,7 +59,7 @@ export async function snapshotBrowser(
     return [{ ref, ...element }];
   });
   return {
-    ...describeBrowserRecord(manager, record),
+    ...describeBrowserRecord(record),
     text: page?.text ?? "",
     refs,
     truncated: refs.length === MAX_REFS,

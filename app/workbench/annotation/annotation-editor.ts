@@ -269,7 +269,7 @@ async function closeAndRearm(record: NativeWorkbenchSurfaceRecord): Promise<Nati
   auditAnnotationPicker(record, "close-start", "started", "requested", startedAt);
   candidate.unwatch();
   // A click that comes too early must reach neither the page nor a picker that is not there yet.
-  setSurfaceVisibility(manager, record, false);
+  setSurfaceVisibility(record, false);
   const result = await picker.arm(transition);
   if (result.ok && picker.isCurrent(transition)) {
     finish(record);
@@ -277,7 +277,7 @@ async function closeAndRearm(record: NativeWorkbenchSurfaceRecord): Promise<Nati
   }
 
   // Whatever came in between, the page must not stay hidden.
-  if (isActiveAnnotationRecord(record) && record.rect) setPhysicalVisibility(manager, record, true);
+  if (isActiveAnnotationRecord(record) && record.rect) setPhysicalVisibility(record, true);
   const isStillOpen = activeAnnotationOverlayBinding(record) === binding;
   if (manager.isCurrent(record) && isStillOpen && annotation.candidate === candidate) {
     candidate.watch();

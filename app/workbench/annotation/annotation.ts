@@ -59,7 +59,7 @@ export class SurfaceAnnotation {
 
   hidePage(): void {
     this.#hidesPage = true;
-    setPhysicalVisibility(this.#record.manager, this.#record, false);
+    setPhysicalVisibility(this.#record, false);
   }
 
   /** Brings the page back, also one that a hand-off from the editor to the picker has hidden. */
@@ -68,7 +68,7 @@ export class SurfaceAnnotation {
     const { rect, view } = this.#record;
     // One that has no place in the window any more would come up where it was, over the Control UI.
     if (isActiveAnnotationRecord(this.#record) && rect && !view.isVisible) {
-      setPhysicalVisibility(this.#record.manager, this.#record, true);
+      setPhysicalVisibility(this.#record, true);
     }
   }
 

@@ -1,5 +1,4 @@
 import type { CaptureSource, StorageRules } from "../../platform/storage.ts";
-import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 
 export type CaptureRequest = Parameters<NonNullable<StorageRules["asksCapture"]>>[0];
@@ -10,11 +9,10 @@ const SHOWN_SOURCES = 12;
 
 /** Lets the user choose the one screen or window that a page may capture. Whatever goes wrong gives it none. */
 export async function chooseDisplayMedia(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   { audio, video }: Pick<CaptureRequest, "audio" | "video">,
 ): Promise<DisplayMedia> {
-  const { dialogs, storages } = manager.options.platform;
+  const { dialogs, storages } = record.manager.options.platform;
   const isThere = () => !record.disposed && !record.owner.isDestroyed;
   // Engines refuse a page that wants nothing but sound before anybody is asked.
   if (!video || !isThere()) return null;

@@ -2,7 +2,6 @@
 import { isIP } from "node:net";
 import { BROWSER_BLANK_URL } from "../../browser/browser-action-contract.ts";
 import { inTime } from "../../core/clock.ts";
-import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import { nativeWorkbenchV2NetworkUrlAllowed } from "../surface/surface-addresses.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 
@@ -14,8 +13,7 @@ const OTHER_SCHEME = /^(?!https?:|wss?:)[a-z][a-z\d+.-]*:/i;
 
 /** Whether a preview or browser tab may show the address as its document. */
 export function v2TopLevelNavigationAllowed(
-  manager: NativeWorkbenchSurfaceManager,
-  { kind, mode, expectedOrigin }: NativeWorkbenchSurfaceRecord,
+  { expectedOrigin, kind, manager, mode }: NativeWorkbenchSurfaceRecord,
   targetUrl: string,
 ): boolean {
   if (targetUrl === BROWSER_BLANK_URL) return kind === "url-preview" && mode === "full";
@@ -57,26 +55,21 @@ export function nameToLookUp(target: string, gateway: string | null): string | n
 
 /** A name that is not found in time leads nowhere now, but may lead here a moment later. */
 export async function judgeName(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   name: string,
 ): Promise<"allow" | "cancel"> {
   const found = record.previewSession.resolve(name).catch(() => []);
-  const addresses = await inTime(manager.options.clock, LOOKUP_TIMEOUT_MS, found, () => []);
+  const addresses = await inTime(record.manager.options.clock, LOOKUP_TIMEOUT_MS, found, () => []);
   if (addresses.some(isLoopbackUrlHostname)) {
-    reportPrivilegedGatewayBlock(manager, record, manager.options.getPrivilegedGatewayUrl() ?? "");
+    reportPrivilegedGatewayBlock(record, record.manager.options.getPrivilegedGatewayUrl() ?? "");
     return "cancel";
   }
   return addresses.length > 0 ? "allow" : "cancel";
 }
 
 /** Once for each document, and without the address. */
-export function reportPrivilegedGatewayBlock(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-  targetUrl: string,
-): void {
-  if (manager.isPrivilegedGatewayTarget(targetUrl)) record.reports.privilegedOrigin();
+export function reportPrivilegedGatewayBlock(record: NativeWorkbenchSurfaceRecord, targetUrl: string): void {
+  if (record.manager.isPrivilegedGatewayTarget(targetUrl)) record.reports.privilegedOrigin();
 }
 
 /**

@@ -35,22 +35,22 @@ async function clickForFile(): Promise<() => void> {
 const send = (from: string) => {
   const initiator = bench.page(from).topFrame ?? undefined;
   bench.page(other.id).navigate(`${SITE}file`, { initiator });
-  return managedDownloadOwner(bench.manager, other);
+  return managedDownloadOwner(other);
 };
 
 it("gets the file from the tab that its click has sent there, as long as the click lasts", async () => {
   expect(send("clicked")).toBeNull();
   const cancel = await clickForFile();
-  expect(managedDownloadOwner(bench.manager, clicked)).toEqual(ownerOf(clicked));
-  expect(managedDownloadOwner(bench.manager, other)).toBeNull();
+  expect(managedDownloadOwner(clicked)).toEqual(ownerOf(clicked));
+  expect(managedDownloadOwner(other)).toBeNull();
   expect(send("clicked")).toEqual(ownerOf(clicked));
   // A page in between goes on by itself.
   expect(send(other.id)).toEqual(ownerOf(clicked));
   clicked.browserDownloadAttempt = new DownloadAttempt(clicked, LINK);
-  expect(managedDownloadOwner(bench.manager, other)).toBeNull();
+  expect(managedDownloadOwner(other)).toBeNull();
   clicked.browserDownloadAttempt = attempt;
   cancel();
-  expect(managedDownloadOwner(bench.manager, other)).toBeNull();
+  expect(managedDownloadOwner(other)).toBeNull();
 });
 
 it("gets nothing that somebody else has sent for", async () => {
@@ -58,7 +58,7 @@ it("gets nothing that somebody else has sent for", async () => {
   const cancel = await clickForFile();
   expect(send("clicked")).toEqual(ownerOf(clicked));
   expect(send("stranger")).toBeNull();
-  expect(managedDownloadOwner(bench.manager, bench.record("stranger"))).toBeNull();
+  expect(managedDownloadOwner(bench.record("stranger"))).toBeNull();
   cancel();
 });
 
@@ -76,7 +76,7 @@ it("leaves the user the files that the user clicks for meanwhile", async () => {
   const page = bench.page("clicked");
   const takes = () =>
     [`${SITE}made-by-a-script`, `${LINK}#part`].map(
-      (address) => managedDownloadOwner(bench.manager, clicked, address) !== null,
+      (address) => managedDownloadOwner(clicked, address) !== null,
     );
   const { downloads } = bench.manager.options.browser;
   const { cancel } = await downloads.arm(ownerOf(clicked), new AbortController().signal);

@@ -21,17 +21,18 @@ import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
  * middle of the engine's events, so it never waits.
  */
 export function managedDownloadOwner(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   address?: string,
 ): ManagedDownloadOwner | null {
   if (!isOpenTab(record)) return null;
-  const { downloads } = manager.options.browser;
+  const { downloads } = record.manager.options.browser;
   const claims = ({ browserDownloadAttempt: attempt }: NativeWorkbenchSurfaceRecord) =>
     attempt === undefined || attempt.claims(address);
   if (downloads.isArmed(ownerOf(record))) return claims(record) ? ownerOf(record) : null;
   const { browserDownloadParent: grant } = record;
-  const parent = [...manager.surfaces.values()].find(({ targetRef }) => targetRef === grant?.targetRef);
+  const parent = [...record.manager.surfaces.values()].find(
+    ({ targetRef }) => targetRef === grant?.targetRef,
+  );
   const isLent =
     parent !== undefined &&
     isOpenTab(parent) &&
@@ -61,28 +62,23 @@ function sharesEverything(one: NativeWorkbenchSurfaceRecord, other: NativeWorkbe
 }
 
 /** A popup may deliver what its opener's click has asked for. */
-export function lendToPopup(
-  manager: NativeWorkbenchSurfaceManager,
-  opener: NativeWorkbenchSurfaceRecord,
-  popup: NativeWorkbenchSurfaceRecord,
-): void {
+export function lendToPopup(opener: NativeWorkbenchSurfaceRecord, popup: NativeWorkbenchSurfaceRecord): void {
   const { browserDownloadAttempt: attempt, targetRef } = opener;
-  if (attempt === undefined || !managedDownloadOwner(manager, opener)) return;
+  if (attempt === undefined || !managedDownloadOwner(opener)) return;
   popup.browserDownloadParent = { targetRef, attempt };
 }
 
 /** A page sends a tab somewhere. Whoever does that lends it its claim, or ends the one that somebody else has lent. */
 export function lendOnNavigation(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   { initiator, isRedirect, isTopFrame, url }: NavigationRequest,
 ): void {
   const { contents, owner } = record;
   if (!isTopFrame || isRedirect || !isOpenTab(record) || contents.isDestroyed || owner.isDestroyed) return;
-  const { downloads } = manager.options.browser;
+  const { downloads } = record.manager.options.browser;
   const source = initiator?.top ?? null;
-  const isAllowed = v2TopLevelNavigationAllowed(manager, record, url);
-  const parent = [...manager.surfaces.values()].find(
+  const isAllowed = v2TopLevelNavigationAllowed(record, url);
+  const parent = [...record.manager.surfaces.values()].find(
     (other) =>
       other !== record &&
       isOpenTab(other) &&
@@ -101,19 +97,18 @@ export function lendOnNavigation(
     source === null &&
     !record.navigation.hasCommitted &&
     record.openerTargetRef === record.browserDownloadParent?.targetRef;
-  const keeps = isAllowed && (isOwn || isFirstOfPopup) && managedDownloadOwner(manager, record) !== null;
+  const keeps = isAllowed && (isOwn || isFirstOfPopup) && managedDownloadOwner(record) !== null;
   if (!keeps) record.browserDownloadParent = undefined;
 }
 
 /** Clicks, and waits for the file that comes of it. The popups that were opened for nothing else go with the attempt. */
 export async function downloadByClick(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   driver: BrowserPageDriver,
   request: BrowserRequestOf<"act"> & { readonly ref: string },
   run: BrowserRun,
 ): Promise<object> {
-  const { downloads } = manager.options.browser;
+  const { downloads } = record.manager.options.browser;
   const { ref, sessionKey, targetRef } = request;
   const link = await driver.linkOf(ref, run).catch(() => null);
   const capture = await downloads.arm(ownerOf(record), run.signal).catch((error) => {
@@ -132,7 +127,7 @@ export async function downloadByClick(
     record.browserDownloadAttempt = undefined;
     attempt.end();
     capture.cancel();
-    await endGrants(manager, record.targetRef, attempt);
+    await endGrants(record.manager, record.targetRef, attempt);
   }
 }
 

@@ -5,7 +5,6 @@
 
 import { httpUrl } from "../../core/http-url.ts";
 import type { Question } from "../../platform/dialogs.ts";
-import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import { externalProtocolUrl } from "../surface/surface-addresses.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
@@ -13,14 +12,10 @@ import { endPageQuestions } from "./navigation-rules.ts";
 import { speaksChinese } from "./question-language.ts";
 
 /** The link of an artifact preview wants a new window. */
-export async function confirmPopup(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-  url: string,
-): Promise<void> {
+export async function confirmPopup(record: NativeWorkbenchSurfaceRecord, url: string): Promise<void> {
   const target = httpUrl(url);
   if (!target) return;
-  const chosen = await ask(manager, record, {
+  const chosen = await ask(record, {
     title: "Open preview link",
     message: "Where should this link open?",
     detail: target.origin,
@@ -28,21 +23,20 @@ export async function confirmPopup(
     defaultButton: 0,
     cancelButton: 2,
   });
-  if (chosen === 1) return manager.options.platform.fileManager.openLink(url);
-  if (chosen !== 0 || !v2TopLevelNavigationAllowed(manager, record, url)) return;
+  if (chosen === 1) return record.manager.options.platform.fileManager.openLink(url);
+  if (chosen !== 0 || !v2TopLevelNavigationAllowed(record, url)) return;
   endPageQuestions(record);
   await record.contents.load(url);
 }
 
 /** A link wants the program for a mail, message or phone address. */
 export async function confirmExternalProtocol(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   url: string,
 ): Promise<void> {
   const target = externalProtocolUrl(url);
   if (!target) return;
-  const chosen = await ask(manager, record, {
+  const chosen = await ask(record, {
     title: "Open an external application",
     message: `Allow this preview to open ${target.protocol.slice(0, -1)}?`,
     detail: "This action leaves the isolated Workbench preview.",
@@ -50,15 +44,12 @@ export async function confirmExternalProtocol(
     defaultButton: 1,
     cancelButton: 1,
   });
-  if (chosen === 0) await manager.options.platform.fileManager.openLink(url);
+  if (chosen === 0) await record.manager.options.platform.fileManager.openLink(url);
 }
 
 /** A reload would send the form again that has brought the document, and with it an order. */
-export async function confirmSendingAgain(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): Promise<boolean> {
-  const texts = speaksChinese(manager.options.platform.application)
+export async function confirmSendingAgain(record: NativeWorkbenchSurfaceRecord): Promise<boolean> {
+  const texts = speaksChinese(record.manager.options.platform.application)
     ? {
         title: "重新发送表单？",
         message: "重新加载此页面会再次发送您填写的内容，订单或付款可能会重复。",
@@ -70,12 +61,11 @@ export async function confirmSendingAgain(
           "Loading this page again sends what you entered again. An order or a payment may be repeated.",
         buttons: ["Cancel", "Send again"],
       };
-  return (await ask(manager, record, { ...texts, defaultButton: 0, cancelButton: 0 })) === 1;
+  return (await ask(record, { ...texts, defaultButton: 0, cancelButton: 0 })) === 1;
 }
 
 /** Answers the button's index; null when the question could not be asked, or its surface has gone meanwhile. */
 async function ask(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   question: Omit<Question, "kind">,
 ): Promise<number | null> {
@@ -83,7 +73,10 @@ async function ask(
   if (disposed || owner.isDestroyed || isAskingAboutNavigation) return null;
   record.isAskingAboutNavigation = true;
   try {
-    const chosen = await manager.options.platform.dialogs.askUser(owner, { kind: "question", ...question });
+    const chosen = await record.manager.options.platform.dialogs.askUser(owner, {
+      kind: "question",
+      ...question,
+    });
     return record.disposed || record.crashed ? null : chosen;
   } finally {
     record.isAskingAboutNavigation = false;

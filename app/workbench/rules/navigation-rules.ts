@@ -1,6 +1,5 @@
 import { isOnTheWeb, toldAddress } from "../../core/http-url.ts";
 import type { NavigationRequest } from "../../platform/pages.ts";
-import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import { addressOf, belongsToOpener, pageStateOf, toldFailure } from "../surface/browser-targets.ts";
 import { externalProtocolUrl } from "../surface/surface-addresses.ts";
 import type { NativeWorkbenchNavigationState } from "../surface/surface-events.ts";
@@ -11,11 +10,7 @@ import { reportPrivilegedGatewayBlock, v2TopLevelNavigationAllowed } from "./gat
  * Where a page may go by itself: links, scripts, forms, and the redirects of any server. What the shell loads is judged where
  * it begins.
  */
-export function judgeNavigation(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-  request: NavigationRequest,
-): void {
+export function judgeNavigation(record: NativeWorkbenchSurfaceRecord, request: NavigationRequest): void {
   const { isRedirect, isTopFrame, url } = request;
   // What frames load is judged with every other request of the partition.
   if (!isTopFrame && !isRedirect) return;
@@ -29,16 +24,16 @@ export function judgeNavigation(
   if (isTopFrame) {
     record.annotation.cancel(isRedirect ? "surface-redirect" : "surface-navigation");
   }
-  if (!v2TopLevelNavigationAllowed(manager, record, url)) {
+  if (!v2TopLevelNavigationAllowed(record, url)) {
     request.refuse();
     if (isRedirect && isTopFrame && record.navigation.load) {
       record.navigation.load.isRefused = true;
     }
-    reportPrivilegedGatewayBlock(manager, record, url);
+    reportPrivilegedGatewayBlock(record, url);
     if (!isRedirect && record.lastPress.isRecent && externalProtocolUrl(url)) {
-      record.leaveAnswer.staysDuring(manager.confirmExternalProtocol(record, url)).catch(() => {});
+      record.leaveAnswer.staysDuring(record.manager.confirmExternalProtocol(record, url)).catch(() => {});
     }
-    manager.emit(record, "blocked-action", {
+    record.manager.emit(record, "blocked-action", {
       action: isRedirect ? "redirect" : "navigation",
       targetUrl: toldAddress(url),
       reason: "scheme-or-offline-policy",
@@ -56,32 +51,23 @@ export function endPageQuestions(record: NativeWorkbenchSurfaceRecord): void {
 }
 
 /** Tells the Control UI where a surface is. A tab that it did not open itself is announced first, once. */
-export function emitNavigationState(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): void {
+export function emitNavigationState(record: NativeWorkbenchSurfaceRecord): void {
   const { contents, crashed, disposed, version } = record;
   if (version === 1 || disposed || crashed || contents.isDestroyed) return;
   const shown = record.navigation.error?.address ?? contents.topFrame?.url ?? "";
-  if (isOnTheWeb(shown)) announceTab(manager, record);
-  manager.emit(record, "navigation-state", navigationStateOf(manager, record));
+  if (isOnTheWeb(shown)) announceTab(record);
+  record.manager.emit(record, "navigation-state", navigationStateOf(record));
 }
 
 /** Once for a tab that the Control UI did not open itself, and not while the user types in another one. */
-export function announceTab(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): void {
+export function announceTab(record: NativeWorkbenchSurfaceRecord): void {
   if (!record.browserOpenedHidden || record.popupAnnounced) return;
   record.popupAnnounced = true;
-  record.announcement.make(() => showInControlUi(manager, record));
+  record.announcement.make(() => showInControlUi(record));
 }
 
 /** The Control UI takes the tab into its layout and shows it. */
-export function showInControlUi(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): void {
+export function showInControlUi(record: NativeWorkbenchSurfaceRecord): void {
   const { contents, scopeId: sessionKey, targetRef } = record;
   const { error } = record.navigation;
   const detail = {
@@ -91,13 +77,10 @@ export function showInControlUi(
     targetRef,
     ...(error && { navigationError: toldFailure(error) }),
   };
-  manager.emit(record, "browser-opened", detail);
+  record.manager.emit(record, "browser-opened", detail);
 }
 
-function navigationStateOf(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): NativeWorkbenchNavigationState {
+function navigationStateOf(record: NativeWorkbenchSurfaceRecord): NativeWorkbenchNavigationState {
   const { contents, navigation } = record;
   const { error, file } = navigation;
   // What the user has asked for stands in the address bar while it loads.
@@ -109,7 +92,7 @@ function navigationStateOf(
     title: file ? `Download: ${file.name}` : contents.title,
     loading: !error && !file && (contents.isLoading || navigation.load?.isHeldBack === true),
     navigationError: error ? toldFailure(error) : null,
-    pageState: pageStateOf(manager, record),
+    pageState: pageStateOf(record),
     canGoBack: contents.canGoBack || navigation.isDocumentHidden,
     canGoForward: contents.canGoForward,
   };

@@ -1,18 +1,18 @@
 import type { Page } from "../../platform/pages.ts";
 import type { Storage, StorageRequest, StorageRules } from "../../platform/storage.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
-import { judgeName, nameToLookUp, reportPrivilegedGatewayBlock } from "../rules/gateway-isolation.ts";
-import { NativeWorkbenchPdfResourcePolicy } from "../rules/native-workbench-pdf-policy.ts";
-import { frameShowsPdf, notePdfViewerFailure } from "../rules/pdf-viewer-frames.ts";
-import { permissionRules } from "../rules/permission-rules.ts";
-import { startDownload } from "../rules/user-downloads.ts";
+import { installOfflineRealmGuard } from "../previews/offline-realm-guard.ts";
 import {
   nativeWorkbenchMissingResourceIsLocal,
   nativeWorkbenchV2NetworkUrlAllowed,
 } from "../surface/surface-addresses.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
-import { installOfflineRealmGuard } from "./offline-realm-guard.ts";
-import { previewResponseHeaders } from "./preview-response-headers.ts";
+import { judgeName, nameToLookUp, reportPrivilegedGatewayBlock } from "./gateway-isolation.ts";
+import { NativeWorkbenchPdfResourcePolicy } from "./native-workbench-pdf-policy.ts";
+import { frameShowsPdf, notePdfViewerFailure } from "./pdf-viewer-frames.ts";
+import { permissionRules } from "./permission-rules.ts";
+import { previewResponseHeaders } from "./response-headers.ts";
+import { startDownload } from "./user-downloads.ts";
 
 type EndedRequest = Parameters<NonNullable<StorageRules["ended"]>>[0];
 
@@ -21,11 +21,8 @@ type EndedRequest = Parameters<NonNullable<StorageRules["ended"]>>[0];
  * there first, its owner, whose mode decides and who reports. Tabs that share the partition later are its other members:
  * what concerns one page is decided for the member that has it.
  */
-export async function configureV2Session(
-  manager: NativeWorkbenchSurfaceManager,
-  owner: NativeWorkbenchSurfaceRecord,
-): Promise<void> {
-  const { previewSession } = owner;
+export async function configureV2Session(owner: NativeWorkbenchSurfaceRecord): Promise<void> {
+  const { manager, previewSession } = owner;
   const member = (page: Page | null) => partitionMember(manager, previewSession, page);
   const { pdfViewer } = manager.options.platform.storages;
   manager.pdfPolicies.set(previewSession, new NativeWorkbenchPdfResourcePolicy(pdfViewer));
@@ -35,11 +32,11 @@ export async function configureV2Session(
     if (owner.expectedOrigin !== null) await previewSession.confineTo(owner.expectedOrigin);
   }
   previewSession.setRules({
-    request: (request) => judgeRequest(manager, owner, member(request.page), request),
-    headers: (response) => previewResponseHeaders(manager, owner, member(response.page), response),
-    ended: (request) => requestEnded(manager, owner, member(request.page), request),
-    ...permissionRules(manager, owner, member),
-    download: (item, page) => startDownload(manager, owner, item, member(page)),
+    request: (request) => judgeRequest(owner, member(request.page), request),
+    headers: (response) => previewResponseHeaders(owner, member(response.page), response),
+    ended: (request) => requestEnded(owner, member(request.page), request),
+    ...permissionRules(owner, member),
+    download: (item, page) => startDownload(owner, item, member(page)),
     login: async (question) => member(question.page)?.logins.answer(question) ?? null,
   });
 }
@@ -57,11 +54,11 @@ function partitionMember(
 }
 
 function judgeRequest(
-  manager: NativeWorkbenchSurfaceManager,
   owner: NativeWorkbenchSurfaceRecord,
   record: NativeWorkbenchSurfaceRecord | null,
   request: StorageRequest,
 ): "allow" | "cancel" | Promise<"allow" | "cancel"> {
+  const { manager } = owner;
   const { kind, method, url } = request;
   if (record && kind === "mainFrame") record.navigation.requested(method);
   const policy = record?.kind === "url-preview" ? manager.pdfPolicies.get(owner.previewSession) : undefined;
@@ -70,17 +67,16 @@ function judgeRequest(
   const isAllowed =
     !isPrivileged && nativeWorkbenchV2NetworkUrlAllowed(url, owner.mode, owner.expectedOrigin);
   const name = isAllowed ? nameToLookUp(url, manager.options.getPrivilegedGatewayUrl()) : null;
-  if (name !== null) return judgeName(manager, owner, name);
+  if (name !== null) return judgeName(owner, name);
   if (isAllowed || isOfPdfViewer) return "allow";
-  if (isPrivileged) reportPrivilegedGatewayBlock(manager, owner, url);
+  if (isPrivileged) reportPrivilegedGatewayBlock(owner, url);
   else if (owner.mode === "offline") owner.reports.blockedNetwork();
   if (!record || !policy?.needsFrameTree(request)) return "cancel";
-  return frameShowsPdf(manager, record, policy, request).then((shows) => (shows ? "allow" : "cancel"));
+  return frameShowsPdf(record, policy, request).then((shows) => (shows ? "allow" : "cancel"));
 }
 
 /** Tells, once for a document, that a preview lacks one of its own files. */
 function requestEnded(
-  manager: NativeWorkbenchSurfaceManager,
   owner: NativeWorkbenchSurfaceRecord,
   record: NativeWorkbenchSurfaceRecord | null,
   request: EndedRequest,
@@ -88,7 +84,7 @@ function requestEnded(
   const { error, kind, status, url } = request;
   // Pages give requests up all the time, and a look for a new revision comes from no page.
   if (!record || error === "net::ERR_ABORTED") return;
-  if (error !== null && notePdfViewerFailure(manager, record, request)) return;
+  if (error !== null && notePdfViewerFailure(record, request)) return;
   const { expectedOrigin, reports } = owner;
   if (kind === "mainFrame") return;
   // What was refused explains other failures too.

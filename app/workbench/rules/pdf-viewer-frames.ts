@@ -2,7 +2,6 @@ import { inTime } from "../../core/clock.ts";
 import { httpUrl } from "../../core/http-url.ts";
 import type { Frame } from "../../platform/pages.ts";
 import type { StorageRequest } from "../../platform/storage.ts";
-import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import { noteBrowserNavigationFailure } from "../surface/browser-document.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import {
@@ -20,7 +19,6 @@ const MAX_DEPTH = 64;
  * tells, and it counts only when nothing has moved while it was on its way.
  */
 export async function frameShowsPdf(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   policy: NativeWorkbenchPdfResourcePolicy,
   request: StorageRequest,
@@ -29,10 +27,10 @@ export async function frameShowsPdf(
   const before = placeOf(request.frame);
   if (!before || !contents.devTools.isAttached) return false;
   const answer = contents.devTools.send("Page.getFrameTree").catch(() => null);
-  const tree = await inTime(manager.options.clock, FRAME_TREE_TIMEOUT_MS, answer, () => null);
+  const tree = await inTime(record.manager.options.clock, FRAME_TREE_TIMEOUT_MS, answer, () => null);
   const isUnchanged =
     tree !== null &&
-    manager.isCurrent(record) &&
+    record.manager.isCurrent(record) &&
     !contents.isDestroyed &&
     record.annotationDocumentGeneration === annotationDocumentGeneration &&
     placeOf(request.frame) === before;
@@ -50,17 +48,16 @@ function placeOf(frame: Frame | null): string | null {
 
 /** A PDF whose viewer lacks a file stays empty. Answers whether the request was one of the viewer's. */
 export function notePdfViewerFailure(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   request: ViewerRequest,
   errorCode?: number,
 ): boolean {
   const isOfViewer =
     record.kind === "url-preview" &&
-    manager.pdfPolicies.get(record.previewSession)?.isViewerResourceRequest(request) === true;
+    record.manager.pdfPolicies.get(record.previewSession)?.isViewerResourceRequest(request) === true;
   if (isOfViewer) {
     const url = httpUrl(record.contents.url)?.href ?? record.navigation.documentUrl;
-    noteBrowserNavigationFailure(manager, record, url, "ERR_PDF_VIEWER_FAILED", errorCode);
+    noteBrowserNavigationFailure(record, url, "ERR_PDF_VIEWER_FAILED", errorCode);
   }
   return isOfViewer;
 }

@@ -23,10 +23,10 @@ const NATIVE_WORKBENCH_PROMPTABLE_PERMISSIONS = [
 
 /** What a partition's pages may do beyond showing documents. What the user allows, one surface may do until it closes. */
 export function permissionRules(
-  manager: NativeWorkbenchSurfaceManager,
   owner: NativeWorkbenchSurfaceRecord,
   member: (page: Page | null) => NativeWorkbenchSurfaceRecord | null,
 ): PermissionRules {
+  const { manager } = owner;
   return {
     holdsPermission({ mediaType, name, origin, page }) {
       const record = member(page);
@@ -37,7 +37,7 @@ export function permissionRules(
 
     async asksPermission({ frameUrl, mediaTypes, name, page }) {
       const record = member(page);
-      if (name === "fullscreen") return record !== null && mayFillScreen(manager, record);
+      if (name === "fullscreen") return record !== null && mayFillScreen(record);
       if (!record || !NATIVE_WORKBENCH_PROMPTABLE_PERMISSIONS.includes(name)) {
         const detail = { action: "permission", reason: "unsupported-permission" };
         manager.emit(record ?? owner, "blocked-action", detail);
@@ -56,7 +56,7 @@ export function permissionRules(
     },
 
     async asksCapture(request) {
-      const record = captureMember(manager, owner, request.frame);
+      const record = captureMember(owner, request.frame);
       const origin = permissionRequestOrigin(request.origin);
       if (!record || !request.userGesture || origin === null) {
         const detail = { action: "display-capture", reason: "user-gesture-required" };
@@ -66,7 +66,7 @@ export function permissionRules(
       const permission = "display-capture";
       const question = { origin, permission, grantPermissions: [permission] };
       const isAllowed = await record.permissions.request(question);
-      return isAllowed ? chooseDisplayMedia(manager, record, request) : null;
+      return isAllowed ? chooseDisplayMedia(record, request) : null;
     },
 
     deviceRefused({ device, page, url }) {
@@ -87,12 +87,9 @@ export function permissionRules(
   };
 }
 
-function mayFillScreen(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): boolean {
+function mayFillScreen(record: NativeWorkbenchSurfaceRecord): boolean {
   const isShownTab =
-    record.kind === "url-preview" && record.mode === "full" && manager.activeSurfaceId === record.id;
+    record.kind === "url-preview" && record.mode === "full" && record.manager.activeSurfaceId === record.id;
   return isShownTab && record.lastPress.isRecent;
 }
 
@@ -105,13 +102,12 @@ function mediaLabel(types: readonly string[]): string {
 
 /** A capture names the frame that wants it, not the page. */
 function captureMember(
-  { surfaces }: NativeWorkbenchSurfaceManager,
-  { previewSession }: NativeWorkbenchSurfaceRecord,
+  { manager, previewSession }: NativeWorkbenchSurfaceRecord,
   frame: CaptureRequest["frame"],
 ): NativeWorkbenchSurfaceRecord | null {
   const isAsking = ({ contents, disposed, previewSession: own }: NativeWorkbenchSurfaceRecord) =>
     !disposed && own === previewSession && isSameFrame(contents.topFrame, frame?.top);
-  return [...surfaces.values()].find(isAsking) ?? null;
+  return [...manager.surfaces.values()].find(isAsking) ?? null;
 }
 
 function isSameFrame(one: Frame | null, other: Frame | undefined): boolean {

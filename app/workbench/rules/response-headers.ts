@@ -1,9 +1,8 @@
 import { httpUrl } from "../../core/http-url.ts";
 import type { Headers, StorageRules } from "../../platform/storage.ts";
-import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
-import { v2TopLevelNavigationAllowed } from "../rules/gateway-isolation.ts";
-import { managedDownloadOwner } from "../rules/managed-download.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+import { v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
+import { managedDownloadOwner } from "./managed-download.ts";
 
 type Response = Parameters<NonNullable<StorageRules["headers"]>>[0];
 
@@ -12,19 +11,17 @@ const NATIVE_WORKBENCH_OFFLINE_WEBRTC_CSP = "webrtc 'block'";
 
 /** Notes what an answer says about the document to come, and changes what the page must not get as it is. */
 export function previewResponseHeaders(
-  manager: NativeWorkbenchSurfaceManager,
   owner: NativeWorkbenchSurfaceRecord,
   record: NativeWorkbenchSurfaceRecord | null,
   response: Response,
 ): Headers | undefined {
   const { headers } = response;
-  if (record?.kind === "url-preview" && isDocumentOf(manager, record, response)) {
+  if (record?.kind === "url-preview" && isDocumentOf(record, response)) {
     const [disposition = ""] = valuesOf(headers, "content-disposition");
-    const isCaptured =
-      isPdf(headers) && managedDownloadOwner(manager, record, record.navigation.documentUrl) !== null;
+    const isCaptured = isPdf(headers) && managedDownloadOwner(record, record.navigation.documentUrl) !== null;
     const isFile = isCaptured || /^\s*attachment\s*(?:;|$)/i.test(disposition);
     if (isFile || isTyped(record, response)) {
-      record.navigation.becameDownload(response.url, isCaptured);
+      record.navigation.mayBeDownload(response.url, isCaptured);
     }
     if (isCaptured) {
       // The agent wants the file, and gets it as a download under its own name.
@@ -34,7 +31,7 @@ export function previewResponseHeaders(
     }
   }
   if (record?.kind === "url-preview")
-    manager.pdfPolicies.get(owner.previewSession)?.observeResponse(response);
+    owner.manager.pdfPolicies.get(owner.previewSession)?.observeResponse(response);
   noteRevision(owner, response);
   if (owner.mode !== "offline") return undefined;
   const closed = appendResponseHeader(
@@ -50,13 +47,9 @@ function isTyped({ navigation }: NativeWorkbenchSurfaceRecord, { status }: Respo
   return navigation.load?.manualDownload === true && status !== 204 && status !== 205;
 }
 
-function isDocumentOf(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-  { kind, status, url }: Response,
-): boolean {
+function isDocumentOf(record: NativeWorkbenchSurfaceRecord, { kind, status, url }: Response): boolean {
   const isDocument = kind === "mainFrame" && status >= 200 && status <= 299;
-  return isDocument && httpUrl(url) !== null && v2TopLevelNavigationAllowed(manager, record, url);
+  return isDocument && httpUrl(url) !== null && v2TopLevelNavigationAllowed(record, url);
 }
 
 /** Which revision of a working copy the page is about to show, after a reload of the user's too. */

@@ -46,7 +46,7 @@ export class SurfacePermissions {
     const isGranted = (granted: string) => this.holds(origin, granted);
     if (grantPermissions.length > 0 && grantPermissions.every(isGranted)) return Promise.resolve(true);
     // Nobody would see the question behind it.
-    endBrowserFullscreen(manager, this.#record);
+    endBrowserFullscreen(this.#record);
     const requestId = randomUUID();
     return new Promise((resolve) => {
       const answer = (allowed: boolean) => {

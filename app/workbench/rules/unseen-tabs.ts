@@ -5,7 +5,6 @@
  */
 import { BROWSER_BLANK_URL } from "../../browser/browser-action-contract.ts";
 import type { Page } from "../../platform/pages.ts";
-import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import { DOWNLOAD_HANDOVER_MS } from "../surface/browser-document.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { announceTab, emitNavigationState } from "./navigation-rules.ts";
@@ -22,24 +21,18 @@ function isUnseen(record: NativeWorkbenchSurfaceRecord): boolean {
 }
 
 /** The tab in which the user would look for what happens in this one. */
-export function shownTabOf(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): NativeWorkbenchSurfaceRecord {
+export function shownTabOf(record: NativeWorkbenchSurfaceRecord): NativeWorkbenchSurfaceRecord {
   const source = record.openerTargetRef ?? record.contextTargetRef;
   const from =
-    isUnseen(record) && [...manager.surfaces.values()].find(({ targetRef }) => targetRef === source);
-  return from ? shownTabOf(manager, from) : record;
+    isUnseen(record) && [...record.manager.surfaces.values()].find(({ targetRef }) => targetRef === source);
+  return from ? shownTabOf(from) : record;
 }
 
-export function endUnseenTab(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): void {
+export function endUnseenTab(record: NativeWorkbenchSurfaceRecord): void {
   if (!isUnseen(record)) return;
-  if (!record.popupAnnounced) manager.destroyRecord(record);
+  if (!record.popupAnnounced) record.manager.destroyRecord(record);
   // The Control UI hears of the page's end. What else would tell of a file whose opener has gone?
-  else if (shownTabOf(manager, record) !== record) record.contents.close({ askPage: false });
+  else if (shownTabOf(record) !== record) record.contents.close({ askPage: false });
 }
 
 /**
@@ -47,13 +40,9 @@ export function endUnseenTab(
  * has gone: nobody else could write into it. The engine may hand over a file some time after it has ended the navigation, and
  * wants the page until then.
  */
-export function watchUnseenTab(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-  opener: Page,
-): void {
+export function watchUnseenTab(record: NativeWorkbenchSurfaceRecord, opener: Page): void {
   const { contents, navigation } = record;
-  const { clock } = manager.options;
+  const { clock } = record.manager.options;
   let isEmpty = navigation.documentUrl === BROWSER_BLANK_URL;
   let isInVain = false;
   let stopClock = () => {};
@@ -66,22 +55,22 @@ export function watchUnseenTab(
   contents.loadingChanged.listen(() => {
     stopClock();
     isInVain = !isEmpty && !contents.isLoading;
-    if (isInVain) stopClock = clock.after(DOWNLOAD_HANDOVER_MS, () => endUnseenTab(manager, record));
+    if (isInVain) stopClock = clock.after(DOWNLOAD_HANDOVER_MS, () => endUnseenTab(record));
   });
   const stopWaiting = [
     clock.after(EMPTY_WINDOW_MS, () => {
-      if (isEmpty) announceTab(manager, record);
+      if (isEmpty) announceTab(record);
     }),
     clock.after(SILENT_SERVER_MS, () => {
       if (isInVain || record.popupAnnounced) return;
       record.isAwaited = true;
-      announceTab(manager, record);
+      announceTab(record);
       // The Control UI did not know the tab when it began to load.
-      emitNavigationState(manager, record);
+      emitNavigationState(record);
     }),
   ];
   const forgetOpener = opener.destroyed.listen(() => {
-    if (isEmpty) endUnseenTab(manager, record);
+    if (isEmpty) endUnseenTab(record);
   });
   contents.destroyed.listen(() => {
     for (const stop of stopWaiting) stop();

@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { toldAddress } from "../../core/http-url.ts";
 import type { DownloadItem } from "../../platform/storage.ts";
-import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import { restoreBrowserDocumentAfterDownload } from "../surface/browser-document.ts";
 import type { BrowserNavigationOwner } from "../surface/browser-load.ts";
 import { nativeWorkbenchDownloadAllowed, withoutFragment } from "../surface/surface-addresses.ts";
@@ -28,17 +27,17 @@ const REPORT_INTERVAL_MS = 200;
  * user says; the Control UI follows it. Every other one is refused.
  */
 export function startDownload(
-  manager: NativeWorkbenchSurfaceManager,
   owner: NativeWorkbenchSurfaceRecord,
   item: DownloadItem,
   record: NativeWorkbenchSurfaceRecord | null,
 ): void {
+  const { manager } = owner;
   const receipt = record && receiptOf(record, item);
-  const lender = receipt && lentGesture(manager, record, item);
-  const agent = record && managedDownloadOwner(manager, record, item.chain[0] ?? item.url);
+  const lender = receipt && lentGesture(record, item);
+  const agent = record && managedDownloadOwner(record, item.chain[0] ?? item.url);
   if (!record || (!agent && !lender && !isWantedByUser(record, item))) {
     item.refuse();
-    manager.emit(record ? shownTabOf(manager, record) : owner, "blocked-action", {
+    manager.emit(record ? shownTabOf(record) : owner, "blocked-action", {
       action: "download",
       targetUrl: toldAddress(item.url),
       reason: "user-gesture-required",
@@ -49,10 +48,10 @@ export function startDownload(
     lender.acceptDownload();
     record.navigation.showFile({ url: receipt.url, name: item.fileName });
   }
-  if (receipt) confirmReceipt(manager, record, receipt, item);
+  if (receipt) confirmReceipt(record, receipt, item);
   if (agent && manager.options.browser.downloads.capture(agent, item)) return;
   item.dialogTitle = "Save preview download";
-  if (record.kind === "url-preview") followDownload(manager, shownTabOf(manager, record), item);
+  if (record.kind === "url-preview") followDownload(shownTabOf(record), item);
   manager.emitNavigationState(record);
 }
 
@@ -78,36 +77,31 @@ function cameBy({ chain }: DownloadItem, url: string): boolean {
  * of it. That holds for this one file, and only when every stop on the way to it is allowed.
  */
 function lentGesture(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   item: DownloadItem,
 ): BrowserNavigationOwner | null {
   const { isStopped, load } = record.navigation;
   if (!load?.manualDownload || !load.started || load.cancelled || isStopped) return null;
-  const isAllowed = item.chain.every((address) => v2TopLevelNavigationAllowed(manager, record, address));
+  const isAllowed = item.chain.every((address) => v2TopLevelNavigationAllowed(record, address));
   return isAllowed && cameBy(item, load.url) ? load : null;
 }
 
 /** The engine may find back to the previous document now, after the save dialog, or somewhere in between. */
 function confirmReceipt(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   receipt: DownloadNavigation,
   item: DownloadItem,
 ): void {
   receipt.confirmed = true;
-  const restore = () => restoreBrowserDocumentAfterDownload(manager, record);
+  const restore = () => restoreBrowserDocumentAfterDownload(record);
   restore();
   item.done.listen(restore);
   record.contents.runScript("0").then(restore, () => {});
 }
 
 /** Keeps the Control UI informed until the download has ended, also when its entry has made room. */
-function followDownload(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-  item: DownloadItem,
-): void {
+function followDownload(record: NativeWorkbenchSurfaceRecord, item: DownloadItem): void {
+  const { manager } = record;
   const { options, userDownloads } = manager;
   const downloadId = `download-${randomUUID()}`;
   const own = [...userDownloads].filter(([, { surfaceId }]) => surfaceId === record.id);

@@ -39,10 +39,8 @@ function isName(value: unknown): value is string {
 }
 
 /** The cursor of the tab, which shows itself because the agent is about to act there. */
-export async function touchBrowserPointer(
-  { browserAutomationStates, options }: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): Promise<BrowserPointer> {
+export async function touchBrowserPointer(record: NativeWorkbenchSurfaceRecord): Promise<BrowserPointer> {
+  const { browserAutomationStates, options } = record.manager;
   record.pointer ??= options.browser.createPointer(record.contents, () => isShown(record));
   const { pointer, scopeId } = record;
   const task = browserAutomationStates.get(scopeId);
@@ -52,10 +50,8 @@ export async function touchBrowserPointer(
 }
 
 /** What drives the tab's page, made when it is first needed. It goes with the tab. */
-export function pageDriverOf(
-  { options }: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): BrowserPageDriver {
+export function pageDriverOf(record: NativeWorkbenchSurfaceRecord): BrowserPageDriver {
+  const { options } = record.manager;
   record.pageDriver ??= options.browser.createPageDriver({
     contents: record.contents,
     isVisible: () => isShown(record),
@@ -71,12 +67,9 @@ export function pageDriverOf(
  * What drives the page where the agent works already, or where a question is open that somebody has to answer first. No other tab
  * gets one for being looked at: those that have one may open windows without a press.
  */
-export function presentDriver(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): BrowserPageDriver | undefined {
+export function presentDriver(record: NativeWorkbenchSurfaceRecord): BrowserPageDriver | undefined {
   const isAsking = record.channel.isDialogOpen || record.prompt?.state();
-  return isAsking ? pageDriverOf(manager, record) : record.pageDriver;
+  return isAsking ? pageDriverOf(record) : record.pageDriver;
 }
 
 /** The user or somebody else has answered the question whether to leave the page, of which the protocol may not tell the end. */
@@ -87,12 +80,11 @@ export function unloadAnswered({ channel, pageDriver }: NativeWorkbenchSurfaceRe
 
 /** Lets the driver see the page before its first document, so that it misses no dialog. */
 export async function preparePageDriver(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   assertCurrent: CurrentCheck,
   signal: AbortSignal = new AbortController().signal,
 ): Promise<void> {
-  await pageDriverOf(manager, record).initialize({ assertCurrent, signal });
+  await pageDriverOf(record).initialize({ assertCurrent, signal });
 }
 
 function isShown({ crashed, disposed, owner, view }: NativeWorkbenchSurfaceRecord): boolean {

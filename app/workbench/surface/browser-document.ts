@@ -41,7 +41,6 @@ export interface LoadOptions {
 
 /** Every load that the shell itself begins in a tab. Of two, the newer one wins, and the older one changes nothing more. */
 export async function loadBrowserDocument(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   url: string,
   options: LoadOptions = {},
@@ -55,14 +54,14 @@ export async function loadBrowserDocument(
   const ways = {
     superseded: pageChanged(record),
     cancelled: navigationCancelled(record),
-    restore: () => restoreBrowserDocumentAfterAbortedNavigation(manager, record),
+    restore: () => restoreBrowserDocumentAfterAbortedNavigation(record),
   };
   const address = normalizeBrowserNavigationUrl(url) ?? url;
   const load = record.navigation.begin(() => new TabLoad(record, address, manualDownload, ways));
 
   const begin = () => beginLoad(record, url, options);
-  const loading = isHeldBack ? beginOnceAwake(manager, record, load, begin) : begin();
-  const outcome = record.navigation.follow(load, settle(manager, record, load, loading, url, signal));
+  const loading = isHeldBack ? beginOnceAwake(record, load, begin) : begin();
+  const outcome = record.navigation.follow(load, settle(record, load, loading, url, signal));
 
   const waits = new AbortController();
   const ends = [outcome];
@@ -103,13 +102,14 @@ export function mayHang(record: NativeWorkbenchSurfaceRecord): boolean {
 }
 
 async function beginOnceAwake(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   load: TabLoad,
   begin: () => Promise<void>,
 ): Promise<void> {
   load.isHeldBack = true;
-  const stopClock = manager.options.clock.after(SLOW_MS, () => manager.emitNavigationState(record));
+  const stopClock = record.manager.options.clock.after(SLOW_MS, () =>
+    record.manager.emitNavigationState(record),
+  );
   // Whoever ends the load meanwhile may want to stay on the page.
   await endHangingScript(record, () => load.isHeldBack);
   stopClock();
@@ -141,7 +141,6 @@ function blockers(
 
 /** Completes with the load, or fails with what the caller should know of it. The order of the questions matters. */
 async function settle(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   load: TabLoad,
   loading: Promise<void>,
@@ -152,14 +151,14 @@ async function settle(
     if (!load.isCurrent) return load.fail(pageChanged(record));
     load.manualDownload = false;
     record.navigation.timedOut();
-    noteBrowserNavigationFailure(manager, record, url, "ERR_TIMED_OUT");
+    noteBrowserNavigationFailure(record, url, "ERR_TIMED_OUT");
     load.fail(browserNavigationFailure(record));
     record.contents.stop();
   };
   signal?.addEventListener("abort", onAbort, { once: true });
   try {
     await Promise.race([loading, load.ended]);
-    if (load.isCurrent && record.navigation.arrived()) reapplyActiveBounds(manager, record.owner);
+    if (load.isCurrent && record.navigation.arrived()) reapplyActiveBounds(record.manager, record.owner);
   } catch (error) {
     let failure = error;
     if (load.cancelled) {
@@ -167,19 +166,19 @@ async function settle(
       throw navigationCancelled(record);
     }
     if (load.isCurrent && mayStillBeDownload(record, load, failure)) {
-      failure = await handover(manager, load, failure);
+      failure = await handover(record.manager, load, failure);
     }
-    if (load.isCurrent && load.downloadAccepted) return restoreBrowserDocumentAfterDownload(manager, record);
+    if (load.isCurrent && load.downloadAccepted) return restoreBrowserDocumentAfterDownload(record);
     if (load.isCurrent && codeOf(failure) === "ERR_ABORTED" && !record.navigation.isStopped) {
       // A file that goes to nobody leaves the tab as it was too, but it was asked for in vain.
       const isDownload = record.navigation.download?.generation === load.generation;
-      if (stayOnDocument(manager, record) && !isDownload) return;
+      if (stayOnDocument(record) && !isDownload) return;
     }
     if (codeOf(failure) === "ERR_ABORTED") throw load.isRefused ? sentAstray(record) : pageChanged(record);
     if (!load.isCurrent) throw codeOf(failure) === "gone" ? targetClosed() : failure;
     if (!record.navigation.error) {
       const { number } = failure as { readonly number?: number };
-      noteBrowserNavigationFailure(manager, record, url, engineCodeOf(failure), number);
+      noteBrowserNavigationFailure(record, url, engineCodeOf(failure), number);
     }
     throw browserNavigationFailure(record);
   } finally {
@@ -188,13 +187,10 @@ async function settle(
 }
 
 /** No document has come. Answers whether the tab is still a new and empty one, which is then all that the user gets. */
-function stayOnDocument(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): boolean {
+function stayOnDocument(record: NativeWorkbenchSurfaceRecord): boolean {
   const { navigation } = record;
   navigation.keepEmptyDocument();
-  return restoreBrowserDocumentAfterAbortedNavigation(manager, record) && !navigation.hasHistory;
+  return restoreBrowserDocumentAfterAbortedNavigation(record) && !navigation.hasHistory;
 }
 
 /** The engine ends the navigation to a file like one that failed, and may hand the file over only then. */
@@ -230,7 +226,6 @@ export async function afterUnloadAnswer(record: NativeWorkbenchSurfaceRecord): P
 
 /** The Control UI then shows its own page in the tab's place, which stays kept for the next document. */
 export function noteBrowserNavigationFailure(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   url: string,
   code: string,
@@ -244,8 +239,8 @@ export function noteBrowserNavigationFailure(
     message: `Page navigation failed (${code}). The tab is still available, but its document is not ready.`,
   });
   invalidateBrowserAnchors(record);
-  setPhysicalVisibility(manager, record, false);
-  manager.emitNavigationState(record);
+  setPhysicalVisibility(record, false);
+  record.manager.emitNavigationState(record);
 }
 
 /** The failure that the tab holds, as the agent gets it. */
@@ -271,14 +266,11 @@ export function browserNavigationFailure(
 }
 
 /** A navigation has ended before it brought a document. Answers whether the tab has its previous one back. */
-export function restoreBrowserDocumentAfterAbortedNavigation(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): boolean {
+export function restoreBrowserDocumentAfterAbortedNavigation(record: NativeWorkbenchSurfaceRecord): boolean {
   if (record.disposed || record.contents.isDestroyed) return false;
   const isBack = record.navigation.restoreDocument();
-  if (record.navigation.isReady) manager.emit(record, "ready");
-  manager.emitNavigationState(record);
+  if (record.navigation.isReady) record.manager.emit(record, "ready");
+  record.manager.emitNavigationState(record);
   return isBack;
 }
 
@@ -286,10 +278,7 @@ export function restoreBrowserDocumentAfterAbortedNavigation(
  * A navigation has become a download. Several events may find the page back on its previous document; the first that does
  * completes the step.
  */
-export function restoreBrowserDocumentAfterDownload(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): void {
+export function restoreBrowserDocumentAfterDownload(record: NativeWorkbenchSurfaceRecord): void {
   const { contents, navigation } = record;
   const { download, previous } = navigation;
   const isDownload = download?.confirmed && download.generation === navigation.generation;
@@ -297,11 +286,11 @@ export function restoreBrowserDocumentAfterDownload(
   if (navigation.isStopped || navigation.error) return;
   if (navigation.file) {
     navigation.settleDownload();
-    manager.emitNavigationState(record);
+    record.manager.emitNavigationState(record);
     return;
   }
   if (!previous || contents.isTopFrameLoading || contents.url !== previous.url) return;
-  if (restoreBrowserDocumentAfterAbortedNavigation(manager, record)) navigation.settleDownload();
+  if (restoreBrowserDocumentAfterAbortedNavigation(record)) navigation.settleDownload();
 }
 
 /** Completes when the page waits for somebody; fails when the signal aborts. */

@@ -57,7 +57,7 @@ export function getBrowserTarget(
 ): BrowserTargetDescription {
   const record = manager.surfaces.get(surfaceId);
   if (!record) throw new DesktopBrowserError("TARGET_NOT_FOUND", "The browser target no longer exists.", 404);
-  return describeBrowserRecord(manager, browserRecord(manager, record.scopeId, record.targetRef));
+  return describeBrowserRecord(browserRecord(manager, record.scopeId, record.targetRef));
 }
 
 /** Whoever has opened a tab can write into it until a server has answered, and must not do so under an address of others. */
@@ -79,10 +79,7 @@ export function toldFailure({ address, sentForm, ...failure }: FailedNavigation)
   return { url: toldAddress(address), ...failure };
 }
 
-export function describeBrowserRecord(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): BrowserTargetDescription {
+export function describeBrowserRecord(record: NativeWorkbenchSurfaceRecord): BrowserTargetDescription {
   const { contents } = record;
   const { error, file } = record.navigation;
   const { contextTargetRef, id, kind, openerTargetRef, scopeId, targetRef } = record;
@@ -93,30 +90,24 @@ export function describeBrowserRecord(
     url: toldAddress(error?.address || file?.url || addressOf(record)),
     title: file ? `Download: ${file.name}` : contents.title,
     kind,
-    active: manager.activeSurfaceId === id,
-    pageState: pageStateOf(manager, record),
+    active: record.manager.activeSurfaceId === id,
+    pageState: pageStateOf(record),
     ...(error && { navigationError: toldFailure(error) }),
     ...(openerTargetRef !== undefined && { openerTargetRef }),
     ...(contextTargetRef !== undefined && { contextTargetRef }),
   };
 }
 
-export function pageStateOf(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): BrowserTargetDescription["pageState"] {
-  if (isUnresponsive(manager, record)) return "unresponsive";
+export function pageStateOf(record: NativeWorkbenchSurfaceRecord): BrowserTargetDescription["pageState"] {
+  if (isUnresponsive(record)) return "unresponsive";
   if (record.navigation.error) return "navigation_failed";
   if (record.navigation.isReady) return "ready";
   return record.navigation.file ? "download" : "loading";
 }
 
 /** The page hangs, or the window around it. */
-export function isUnresponsive(
-  { unresponsiveWindows }: NativeWorkbenchSurfaceManager,
-  { browserUnresponsive, owner }: NativeWorkbenchSurfaceRecord,
-): boolean {
-  return browserUnresponsive || unresponsiveWindows.has(owner);
+export function isUnresponsive(record: NativeWorkbenchSurfaceRecord): boolean {
+  return record.browserUnresponsive || record.manager.unresponsiveWindows.has(record.owner);
 }
 
 export function browserHostBlockers(record: NativeWorkbenchSurfaceRecord): BrowserHostBlocker[] {

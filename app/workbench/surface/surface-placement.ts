@@ -29,8 +29,8 @@ export function setSurfaceRect(
   record.requestedRect = { x, y, width, height };
   record.rect = resolveSurfaceRect(record);
   record.visibleRequested = visible && record.rect !== null;
-  if (record.visibleRequested) activateRecord(manager, record);
-  else hideRecord(manager, record);
+  if (record.visibleRequested) activateRecord(record);
+  else hideRecord(record);
   return { ok: true };
 }
 
@@ -41,29 +41,31 @@ export function activateSurface(
   const record = manager.surfaces.get(surfaceId);
   if (!record || record.disposed) return GONE;
   record.visibleRequested = record.rect !== null;
-  if (record.visibleRequested) activateRecord(manager, record);
+  if (record.visibleRequested) activateRecord(record);
   return { ok: true };
 }
 
-function activateRecord(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
+function activateRecord(record: NativeWorkbenchSurfaceRecord): void {
+  const { manager } = record;
   if (record.disposed || record.crashed || record.owner.isDestroyed || !record.rect) return;
   let hadKeyboard = false;
   for (const other of manager.surfaces.values()) {
     if (other === record) continue;
     hadKeyboard ||= other.contents.isFocused;
-    hideRecord(manager, other);
+    hideRecord(other);
   }
   manager.activeSurfaceId = record.id;
-  applyBounds(manager, record);
+  applyBounds(record);
   manager.emitBrowserFindState(record);
-  setPhysicalVisibility(manager, record, true);
+  setPhysicalVisibility(record, true);
   record.annotation.follow();
   // The keyboard stays where the user works: a page whose link has opened this one had it.
   if (hadKeyboard && record.view.isVisible) record.contents.focus();
 }
 
-function hideRecord(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
-  endBrowserFullscreen(manager, record);
+function hideRecord(record: NativeWorkbenchSurfaceRecord): void {
+  const { manager } = record;
+  endBrowserFullscreen(record);
   const isAnnotated = record.annotation.isUnderway;
   // The Control UI still saves what was being written about this document.
   if (isAnnotated) record.workingPreview.noteWork();
@@ -75,27 +77,19 @@ function hideRecord(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbe
   if (manager.activeSurfaceId === record.id && manager.surfaces.get(record.id) === record) {
     manager.activeSurfaceId = null;
   }
-  setPhysicalVisibility(manager, record, false);
+  setPhysicalVisibility(record, false);
 }
 
 /** The surface, and with it the editor of a note about it. */
-export function setPhysicalVisibility(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-  visible: boolean,
-): void {
-  setSurfaceVisibility(manager, record, visible);
-  const overlay = manager.annotationOverlays.get(record.owner);
+export function setPhysicalVisibility(record: NativeWorkbenchSurfaceRecord, visible: boolean): void {
+  setSurfaceVisibility(record, visible);
+  const overlay = record.manager.annotationOverlays.get(record.owner);
   if (overlay?.binding?.record === record) overlay.view.isVisible = record.view.isVisible;
 }
 
-export function setSurfaceVisibility(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-  visible: boolean,
-): void {
+export function setSurfaceVisibility(record: NativeWorkbenchSurfaceRecord, visible: boolean): void {
   const { annotation, contents, navigation, owner, pointer, view } = record;
-  const isAudible = visible && ownerCanShowSurfaces(manager, owner) && !navigation.error;
+  const isAudible = visible && ownerCanShowSurfaces(record.manager, owner) && !navigation.error;
   const isShown = isAudible && !annotation.hidesPage;
   if (record.isMuted === isAudible) {
     record.isMuted = !isAudible;
@@ -121,25 +115,20 @@ export function ownerCanShowSurfaces(
 
 export function hideOwnedViews(manager: NativeWorkbenchSurfaceManager, owner: AppWindow): void {
   for (const record of manager.surfaces.values()) {
-    if (record.owner === owner) setPhysicalVisibility(manager, record, false);
+    if (record.owner === owner) setPhysicalVisibility(record, false);
   }
 }
 
 /** The page has to leave the whole screen, if it has it: the user needs the Control UI. */
-export function endBrowserFullscreen(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): void {
-  if (manager.htmlFullscreen?.record !== record) return;
+export function endBrowserFullscreen(record: NativeWorkbenchSurfaceRecord): void {
+  if (record.manager.htmlFullscreen?.record !== record) return;
   record.contents.runScript("document.exitFullscreen()").catch(() => {});
-  leaveBrowserFullscreen(manager, record);
+  leaveBrowserFullscreen(record);
 }
 
 /** Gives the window back to the Control UI, as it was before a tab's page took the whole screen. */
-export function leaveBrowserFullscreen(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): void {
+export function leaveBrowserFullscreen(record: NativeWorkbenchSurfaceRecord): void {
+  const { manager } = record;
   const held = manager.htmlFullscreen;
   if (held?.record !== record) return;
   manager.htmlFullscreen = null;
@@ -153,15 +142,15 @@ export function reapplyActiveBounds(manager: NativeWorkbenchSurfaceManager, owne
   const record = manager.activeSurface;
   if (!record || record.owner !== owner || !record.requestedRect || !record.visibleRequested) return;
   record.rect = resolveSurfaceRect(record);
-  setPhysicalVisibility(manager, record, applyBounds(manager, record));
+  setPhysicalVisibility(record, applyBounds(record));
   record.annotation.follow();
 }
 
 /** Answers whether anything of the surface lies in the window. */
-function applyBounds(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): boolean {
-  const bounds = resolveEffectiveSurfaceRect(manager, record);
+function applyBounds(record: NativeWorkbenchSurfaceRecord): boolean {
+  const bounds = resolveEffectiveSurfaceRect(record);
   // A page that is hidden behind the Control UI's own full screen would lose its place when it is made smaller.
-  if (bounds && !manager.ownerHtmlFullscreenWindows.has(record.owner)) record.view.bounds = bounds;
+  if (bounds && !record.manager.ownerHtmlFullscreenWindows.has(record.owner)) record.view.bounds = bounds;
   return bounds !== null;
 }
 
@@ -171,10 +160,8 @@ function resolveSurfaceRect({ owner, requestedRect }: NativeWorkbenchSurfaceReco
   return clampNativeWorkbenchSurfaceRect(rect, owner.contentSize);
 }
 
-function resolveEffectiveSurfaceRect(
-  { htmlFullscreen }: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): Bounds | null {
+function resolveEffectiveSurfaceRect(record: NativeWorkbenchSurfaceRecord): Bounds | null {
+  const { htmlFullscreen } = record.manager;
   if (!record.rect || record.owner.isDestroyed) return null;
   return htmlFullscreen?.record === record ? { x: 0, y: 0, ...record.owner.contentSize } : record.rect;
 }

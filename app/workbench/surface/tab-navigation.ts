@@ -222,8 +222,11 @@ export class TabNavigation {
     return true;
   }
 
-  /** The answer to the present navigation is a file, and no document will come. */
-  becameDownload(url: string, isCapturedPdf: boolean): void {
+  /**
+   * The answer to the present navigation may turn out to be a file: the user has typed its address, or the agent takes it. If a
+   * document comes after all, that settles it.
+   */
+  mayBeDownload(url: string, isCapturedPdf: boolean): void {
     this.download = { url, generation: this.generation };
     if (isCapturedPdf) this.hasCapturedPdf = true;
   }

@@ -139,7 +139,7 @@ export class DevToolsChannel {
     record.annotation.cancel("debugger-detached");
     if (this.#isClosing || record.disposed || record.crashed) return;
     if (record.mode === "offline") {
-      failRecord(manager, record, "error", {
+      failRecord(record, "error", {
         message: "The offline browser isolation guard stopped unexpectedly.",
         reason: reason || "offline-realm-guard-detached",
       });

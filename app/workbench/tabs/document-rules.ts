@@ -1,7 +1,6 @@
 /** Follows the documents of a surface from their start until they are ready, and tells the Control UI. */
 
 import type { Page } from "../../platform/pages.ts";
-import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import { v2TopLevelNavigationAllowed } from "../rules/gateway-isolation.ts";
 import { notePdfViewerFailure } from "../rules/pdf-viewer-frames.ts";
 import { invalidateBrowserAnchors } from "../surface/browser-anchors.ts";
@@ -46,14 +45,13 @@ function documentChanged(record: NativeWorkbenchSurfaceRecord, sameDocument: boo
 }
 
 export function navigationCommitted(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   { isTopFrame, status, url }: EventOf<"navigationCommitted">,
 ): void {
   if (!isTopFrame) return;
   record.documentCount += 1;
   const { hasHistory } = record.navigation;
-  record.navigation.committed(url, shownAddress(manager, record, url));
+  record.navigation.committed(url, shownAddress(record, url));
   if (record.version === 1) return;
   record.workingPreview.documentCame();
   // The empty page that a surface begins with is ours, and nobody wants to go back there.
@@ -69,13 +67,13 @@ export function navigationCommitted(
     if (status < 400) previewCame(record, url);
     else if (status !== 404 || !record.givenAddresses.returnFrom(url)) {
       const message = artifactFailure(status);
-      failRecord(manager, record, "error", { message, reason: "artifact-http-error" });
+      failRecord(record, "error", { message, reason: "artifact-http-error" });
       return;
     }
   }
-  manager.emitNavigationState(record);
+  record.manager.emitNavigationState(record);
   // A tab whose last load failed was hidden.
-  reapplyActiveBounds(manager, record.owner);
+  reapplyActiveBounds(record.manager, record.owner);
 }
 
 function previewCame(record: NativeWorkbenchSurfaceRecord, url: string): void {
@@ -89,13 +87,9 @@ function addressInTab({ kind }: NativeWorkbenchSurfaceRecord, url: string): stri
 }
 
 /** Where a tab is now, after redirects. Null when it may not say so. */
-function shownAddress(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-  url: string,
-): string | null {
+function shownAddress(record: NativeWorkbenchSurfaceRecord, url: string): string | null {
   const address = addressInTab(record, url);
-  return address !== null && v2TopLevelNavigationAllowed(manager, record, address) ? address : null;
+  return address !== null && v2TopLevelNavigationAllowed(record, address) ? address : null;
 }
 
 function isPreviewOwn({ expectedOrigin }: NativeWorkbenchSurfaceRecord, url: string): boolean {
@@ -109,7 +103,6 @@ function artifactFailure(status: number): string {
 }
 
 export function navigatedInPage(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   { isTopFrame, url }: EventOf<"navigatedInPage">,
 ): void {
@@ -119,49 +112,40 @@ export function navigatedInPage(
     if (isPreviewOwn(record, url)) record.givenAddresses.given(url);
     documentChanged(record, true);
   }
-  manager.emitNavigationState(record);
+  record.manager.emitNavigationState(record);
 }
 
-export function loadingChanged(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): void {
+export function loadingChanged(record: NativeWorkbenchSurfaceRecord): void {
   const { contents } = record;
   if (contents.isLoading) {
     // A frame, or a step within the document, leaves the document in place.
     if (!contents.isTopFrameLoading) return;
-    manager.emit(record, "loading");
+    record.manager.emit(record, "loading");
   } else {
-    restoreBrowserDocumentAfterDownload(manager, record);
+    restoreBrowserDocumentAfterDownload(record);
     // A failure of the load is told in the same turn, before or after this.
-    queueMicrotask(() => settleAbandonedNavigation(manager, record));
+    queueMicrotask(() => settleAbandonedNavigation(record));
   }
-  manager.emitNavigationState(record);
+  record.manager.emitNavigationState(record);
 }
 
 /**
  * A navigation of the page itself that was refused, stopped or answered with nothing ends without a word, and its document
  * stays. The tab is then what it was before.
  */
-function settleAbandonedNavigation(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): void {
+function settleAbandonedNavigation(record: NativeWorkbenchSurfaceRecord): void {
   const { contents, navigation } = record;
   const isAbandoned = navigation.isLeaving && !navigation.load;
-  if (!isAbandoned || !manager.isCurrent(record) || contents.isTopFrameLoading) return;
+  if (!isAbandoned || !record.manager.isCurrent(record) || contents.isTopFrameLoading) return;
   navigation.keepEmptyDocument();
-  restoreBrowserDocumentAfterAbortedNavigation(manager, record);
+  restoreBrowserDocumentAfterAbortedNavigation(record);
 }
 
-export function loadFinished(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): void {
+export function loadFinished(record: NativeWorkbenchSurfaceRecord): void {
   // A step within the document leaves it there.
   const { generation } = record.navigation;
   const finish = () => {
-    if (record.navigation.generation === generation) publishReady(manager, record);
+    if (record.navigation.generation === generation) publishReady(record);
   };
   // A tab that the user sees is ready at once.
   if (record.browserViewportReady === null) return finish();
@@ -169,7 +153,8 @@ export function loadFinished(
 }
 
 /** The document is there, and the user and the agent may work in it. */
-function publishReady(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
+function publishReady(record: NativeWorkbenchSurfaceRecord): void {
+  const { manager } = record;
   if (!manager.isCurrent(record) || record.contents.isDestroyed) return;
   if (record.navigation.isStopped || record.navigation.error) return;
   if (record.givenAddresses.isReturning) return;
@@ -183,33 +168,28 @@ function publishReady(manager: NativeWorkbenchSurfaceManager, record: NativeWork
 }
 
 /** The engine keeps a document that is there, and what that still waited for will not arrive. */
-export function stopNavigation(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): undefined {
+export function stopNavigation(record: NativeWorkbenchSurfaceRecord): undefined {
   const isThere = record.navigation.stop();
   record.contents.stop();
-  if (isThere && !record.navigation.isReady) publishReady(manager, record);
+  if (isThere && !record.navigation.isReady) publishReady(record);
 }
 
 export function loadFailed(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   { code, frame, isTopFrame, number, url }: EventOf<"loadFailed">,
 ): void {
   if (record.disposed) return;
   if (!isTopFrame) {
     const request = { frame, kind: "subFrame", method: "GET", page: record.contents, url } as const;
-    if (code !== "ERR_ABORTED") notePdfViewerFailure(manager, record, request, number);
+    if (code !== "ERR_ABORTED") notePdfViewerFailure(record, request, number);
     return;
   }
-  if (code === "ERR_ABORTED") return restoreBrowserDocumentAfterDownload(manager, record);
+  if (code === "ERR_ABORTED") return restoreBrowserDocumentAfterDownload(record);
   if (record.kind === "url-preview") {
     // A load of ours reports its failure itself.
     const isPageOwn = !record.navigation.outcome && !record.navigation.isReady;
     if (isPageOwn && (!url || tabAddress(url) === record.navigation.documentUrl)) {
       noteBrowserNavigationFailure(
-        manager,
         record,
         url || record.navigation.documentUrl,
         code || "ERR_FAILED",
@@ -226,7 +206,7 @@ export function loadFailed(
     const isOwn = isPreviewOwn(record, url);
     if (isOwn && lease === "ended") record.workingPreview.tellLeaseEnd();
     // The Control UI opens it again.
-    if (!isOwn || lease !== "valid") return manager.emitNavigationState(record);
+    if (!isOwn || lease !== "valid") return record.manager.emitNavigationState(record);
   }
-  failRecord(manager, record, "error", { message: code || `Load failed (${number})` });
+  failRecord(record, "error", { message: code || `Load failed (${number})` });
 }

@@ -1,7 +1,6 @@
 import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
 import type { CurrentCheck } from "../../browser/driver/page-driver.ts";
 import { messageOf } from "../../core/message-of.ts";
-import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import { noteBrowserNavigationFailure } from "../surface/browser-document.ts";
 import { isLive } from "../surface/browser-targets.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
@@ -12,11 +11,10 @@ import { failRecord } from "./surface-teardown.ts";
  * on the screen may otherwise have no size at all. Once the tab is placed, nothing is made up any more.
  */
 export function initializeHiddenBrowserViewport(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   assertCurrent: CurrentCheck,
 ): Promise<void> {
-  return manager.queueSurfaceOperation(`operation:${record.targetRef}`, async () => {
+  return record.manager.queueSurfaceOperation(`operation:${record.targetRef}`, async () => {
     assertCurrent();
     if (record.requestedRect) return;
     const { height, width } = record.view.bounds;
@@ -34,7 +32,7 @@ export function initializeHiddenBrowserViewport(
     if (isPlaced) return;
     // Also after a failure: nobody can tell whether it has reached the page.
     const clear = record.channel.command("Emulation.clearDeviceMetricsOverride", {}, () => {
-      if (manager.surfaces.get(record.id) === record && isLive(record)) return;
+      if (record.manager.surfaces.get(record.id) === record && isLive(record)) return;
       throw new DesktopBrowserError("TARGET_NOT_FOUND", "The browser page was closed.", 404);
     });
     if (isSet !== true) {
@@ -47,36 +45,28 @@ export function initializeHiddenBrowserViewport(
 }
 
 /** The top document is parsed. The tab's document counts as ready only when its layout is over too. */
-export function prepareHiddenDocument(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): void {
+export function prepareHiddenDocument(record: NativeWorkbenchSurfaceRecord): void {
   record.browserViewportReady = null;
   if (!record.browserOpenedHidden || record.requestedRect || record.navigation.isStopped) return;
   // A popup may be faster than its channel, and a page without one is still a page for the user.
   if (!record.contents.devTools.isAttached) return;
   const generation = record.navigation.generation;
   const isCurrent = () =>
-    manager.isCurrent(record) &&
+    record.manager.isCurrent(record) &&
     !record.contents.isDestroyed &&
     !record.navigation.isStopped &&
     !record.navigation.error &&
     record.navigation.generation === generation;
-  const ready = initializeHiddenBrowserViewport(manager, record, () => {
+  const ready = initializeHiddenBrowserViewport(record, () => {
     if (!isCurrent()) throw new DesktopBrowserError("PAGE_NOT_READY", "The browser document changed.");
   });
   record.browserViewportReady = ready;
   ready.catch((error) => {
     if (!isCurrent()) return;
     if (record.kind !== "url-preview") {
-      failRecord(manager, record, "error", { message: messageOf(error) });
+      failRecord(record, "error", { message: messageOf(error) });
       return;
     }
-    noteBrowserNavigationFailure(
-      manager,
-      record,
-      record.navigation.documentUrl,
-      "ERR_BROWSER_INITIALIZATION_FAILED",
-    );
+    noteBrowserNavigationFailure(record, record.navigation.documentUrl, "ERR_BROWSER_INITIALIZATION_FAILED");
   });
 }

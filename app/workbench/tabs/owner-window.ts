@@ -16,7 +16,7 @@ export function observeWindow(manager: NativeWorkbenchSurfaceManager, owner: App
       reapplyActiveBounds(manager, owner);
     if (change === "hidden" || change === "minimized") hideOwnedViews(manager, owner);
     const { record } = manager.htmlFullscreen ?? {};
-    if (change === "left-full-screen" && record?.owner === owner) endBrowserFullscreen(manager, record);
+    if (change === "left-full-screen" && record?.owner === owner) endBrowserFullscreen(record);
   });
   owner.closed.listen(() => {
     ownerHtmlFullscreenWindows.delete(owner);
@@ -62,6 +62,6 @@ function ownerHangs(manager: NativeWorkbenchSurfaceManager, owner: AppWindow): v
   const surfaces = [...manager.surfaces.values()].filter((record) => record.owner === owner);
   for (const record of surfaces) {
     if (record.kind === "url-preview" && record.version === 4) manager.emitNavigationState(record);
-    else failRecord(manager, record, "crashed", { reason: "owner-unresponsive" });
+    else failRecord(record, "crashed", { reason: "owner-unresponsive" });
   }
 }

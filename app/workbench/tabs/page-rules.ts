@@ -1,7 +1,6 @@
 import { installTextContextMenu } from "../../core/text-context-menu.ts";
 import { tabReloadCommandForInput } from "../../core/window-keys.ts";
 import type { KeyPress, UnloadQuestion } from "../../platform/pages.ts";
-import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import { lendOnNavigation } from "../rules/managed-download.ts";
 import { judgeNavigation } from "../rules/navigation-rules.ts";
 import { speaksChinese } from "../rules/question-language.ts";
@@ -21,31 +20,28 @@ import { isGivenUp } from "./tab-close.ts";
 const MAX_NAME_LENGTH = 200;
 
 /** Binds the rules of this room to the events of a surface's page, once, before its first document. */
-export function configurePageContents(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): void {
-  const { contents: page } = record;
-  if (record.kind === "url-preview") installTabRules(manager, record);
+export function configurePageContents(record: NativeWorkbenchSurfaceRecord): void {
+  const { contents: page, manager } = record;
+  if (record.kind === "url-preview") installTabRules(record);
   else installTextContextMenu(page, manager.options.platform.menus);
   // Without a question, a preview that wants to stay could never be reloaded.
-  if (record.version > 1) page.onUnloadRequest(() => answerUnload(manager, record));
-  page.onWindowRequest((request) => answerWindowRequest(manager, record, request));
-  page.willNavigate.listen((request) => judgeNavigation(manager, record, request));
+  if (record.version > 1) page.onUnloadRequest(() => answerUnload(record));
+  page.onWindowRequest((request) => answerWindowRequest(record, request));
+  page.willNavigate.listen((request) => judgeNavigation(record, request));
 
   page.navigationStarted.listen((event) => documents.navigationStarted(record, event));
-  page.navigationCommitted.listen((event) => documents.navigationCommitted(manager, record, event));
-  page.navigatedInPage.listen((event) => documents.navigatedInPage(manager, record, event));
-  page.loadingChanged.listen(() => documents.loadingChanged(manager, record));
+  page.navigationCommitted.listen((event) => documents.navigationCommitted(record, event));
+  page.navigatedInPage.listen((event) => documents.navigatedInPage(record, event));
+  page.loadingChanged.listen(() => documents.loadingChanged(record));
   page.titleChanged.listen(() => manager.emitNavigationState(record));
-  page.documentReady.listen(() => prepareHiddenDocument(manager, record));
-  page.loadFinished.listen(() => documents.loadFinished(manager, record));
-  page.loadFailed.listen((event) => documents.loadFailed(manager, record, event));
+  page.documentReady.listen(() => prepareHiddenDocument(record));
+  page.loadFinished.listen(() => documents.loadFinished(record));
+  page.loadFailed.listen((event) => documents.loadFailed(record, event));
 
-  page.keyPressed.listen((press) => keyPressed(manager, record, press));
+  page.keyPressed.listen((press) => keyPressed(record, press));
 
-  page.rendererGone.listen(({ reason }) => failRecord(manager, record, "crashed", { reason }));
-  page.unresponsive.listen(() => pageHangs(manager, record));
+  page.rendererGone.listen(({ reason }) => failRecord(record, "crashed", { reason }));
+  page.unresponsive.listen(() => pageHangs(record));
   page.responsive.listen(() => {
     record.browserUnresponsive = false;
     manager.emitNavigationState(record);
@@ -59,9 +55,9 @@ export function configurePageContents(
   });
 }
 
-function installTabRules(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
-  const { contents: page, owner } = record;
-  page.willNavigate.listen((request) => lendOnNavigation(manager, record, request));
+function installTabRules(record: NativeWorkbenchSurfaceRecord): void {
+  const { contents: page, manager, owner } = record;
+  page.willNavigate.listen((request) => lendOnNavigation(record, request));
   page.findResult.listen(({ activeMatch, final, matches, requestId }) => {
     if (requestId !== record.browserFindRequestId) return;
     manager.emit(record, "find-state", {
@@ -74,29 +70,26 @@ function installTabRules(manager: NativeWorkbenchSurfaceManager, record: NativeW
   });
   page.zoomChanged.listen(() => manager.emitBrowserFindState(record));
   page.fullScreenChanged.listen(({ entered }) => {
-    if (!entered) return leaveBrowserFullscreen(manager, record);
+    if (!entered) return leaveBrowserFullscreen(record);
     if (record.disposed || owner.isDestroyed) return;
     manager.htmlFullscreen = { record, ownerWasFullscreen: owner.isFullScreen };
     owner.setFullScreen(true);
     reapplyActiveBounds(manager, owner);
   });
-  page.menuRequested.listen((request) => showBrowserContextMenu(manager, record, request));
+  page.menuRequested.listen((request) => showBrowserContextMenu(record, request));
 }
 
 /** Browser tabs that can say so stay, and say it. */
-function pageHangs(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
+function pageHangs(record: NativeWorkbenchSurfaceRecord): void {
   if (record.kind === "url-preview" && record.version === 4) {
     record.browserUnresponsive = true;
-    manager.emitNavigationState(record);
-  } else failRecord(manager, record, "unresponsive", { reason: "unresponsive" });
+    record.manager.emitNavigationState(record);
+  } else failRecord(record, "unresponsive", { reason: "unresponsive" });
 }
 
 /** The keys that belong to the workbench. All others reach the page. */
-function keyPressed(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-  press: KeyPress,
-): void {
+function keyPressed(record: NativeWorkbenchSurfaceRecord, press: KeyPress): void {
+  const { manager } = record;
   const command = workbenchCommandForKey(press, record, manager.options.platform.application.platform);
   // The agent presses keys too, also in a tab that the user is not in.
   if (!command || (command === "leave" && !record.contents.isFocused)) return;
@@ -109,7 +102,7 @@ function keyPressed(
       return manager.emit(record, "find-requested");
     case "reload":
     case "reload-ignoring-cache":
-      return reloadTab(manager, record, command === "reload-ignoring-cache");
+      return reloadTab(record, command === "reload-ignoring-cache");
     case "escape":
       return manager.emit(record, "escape");
     case "devtools":
@@ -149,10 +142,8 @@ export function workbenchCommandForKey(
 }
 
 /** The page wants to stay while it is being left or closed. */
-function answerUnload(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): "leave" | "stay" | UnloadQuestion {
+function answerUnload(record: NativeWorkbenchSurfaceRecord): "leave" | "stay" | UnloadQuestion {
+  const { manager } = record;
   if (isGivenUp(record)) {
     unloadAnswered(record, true);
     return "leave";
@@ -161,7 +152,7 @@ function answerUnload(
   const { standing } = leaveAnswer;
   if (standing) {
     unloadAnswered(record, standing === "leave");
-    if (standing === "stay") stayOnPage(manager, record);
+    if (standing === "stay") stayOnPage(record);
     return standing;
   }
   // The time that the user takes is not the page's.
@@ -179,15 +170,15 @@ function answerUnload(
       // An answer may also come because the page that asked has been ended.
       if (leaves || record.disposed) return;
       if (manager.tabsFarewell) manager.tabsFarewell.isCalledOff = true;
-      stayOnPage(manager, record);
+      stayOnPage(record);
       record.browserCloseCancelled?.();
     },
   };
 }
 
-function stayOnPage(manager: NativeWorkbenchSurfaceManager, record: NativeWorkbenchSurfaceRecord): void {
+function stayOnPage(record: NativeWorkbenchSurfaceRecord): void {
   if (record.navigation.load && record.navigation.isLeaving) record.navigation.load.cancel();
-  else restoreBrowserDocumentAfterAbortedNavigation(manager, record);
+  else restoreBrowserDocumentAfterAbortedNavigation(record);
 }
 
 function unloadTexts(isChinese: boolean) {

@@ -13,8 +13,8 @@ import {
   nativeWorkbenchArtifactUrl,
 } from "../native-workbench-surface-contract.ts";
 import { configureLegacySession } from "../previews/legacy-artifact.ts";
-import { configureV2Session } from "../previews/preview-partition.ts";
 import { reportPrivilegedGatewayBlock, v2TopLevelNavigationAllowed } from "../rules/gateway-isolation.ts";
+import { configureV2Session } from "../rules/partition-rules.ts";
 import { preparePageDriver } from "../surface/browser-automation.ts";
 import { loadBrowserDocument } from "../surface/browser-document.ts";
 import { browserRecord, toldFailure } from "../surface/browser-targets.ts";
@@ -102,7 +102,7 @@ async function createReserved(
   previous: NativeWorkbenchSurfaceRecord | undefined,
 ): Promise<NativeWorkbenchResult> {
   if (previous) {
-    const refusal = await removePrevious(manager, previous);
+    const refusal = await removePrevious(previous);
     if (refusal) return refusal;
   }
   if (request.kind === "url-preview") assertTabsStay(manager);
@@ -119,10 +119,10 @@ async function createReserved(
   record.browserOpenedHidden = options.opensHidden ?? false;
   options.allocated?.(record);
   try {
-    return await bringUp(manager, record, request, options);
+    return await bringUp(record, request, options);
   } catch (error) {
     const message = messageOf(error);
-    failRecord(manager, record, "error", { message });
+    failRecord(record, "error", { message });
     await manager.destroyRecord(record);
     return { ok: false, message };
   } finally {
@@ -131,15 +131,12 @@ async function createReserved(
 }
 
 /** The page of a browser tab may want to stay, and then there is no replacement. */
-async function removePrevious(
-  manager: NativeWorkbenchSurfaceManager,
-  previous: NativeWorkbenchSurfaceRecord,
-): Promise<NativeWorkbenchResult | null> {
-  if (previous.kind === "url-preview" && !(await requestBrowserClose(manager, previous))) {
+async function removePrevious(previous: NativeWorkbenchSurfaceRecord): Promise<NativeWorkbenchResult | null> {
+  if (previous.kind === "url-preview" && !(await requestBrowserClose(previous))) {
     const message = "The page remains open because replacement was cancelled.";
     return { ok: false, code: "CLOSE_CANCELLED", message };
   }
-  await manager.destroyRecord(previous);
+  await previous.manager.destroyRecord(previous);
   if (previous.contents.isDestroyed) return null;
   const message = "The previous preview is still closing. Retry after it closes.";
   return { ok: false, code: "RESOURCE_RELEASING", message };
@@ -170,16 +167,15 @@ function contextOf(
 
 /** Everything between the new record and its first document. What fails here ends the surface. */
 async function bringUp(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   request: NativeWorkbenchCreateRequest,
   options: QueuedCreation,
 ): Promise<NativeWorkbenchResult> {
-  const { kind, owner, surfaceInstanceId, version, view } = record;
+  const { kind, manager, owner, surfaceInstanceId, version, view } = record;
   const { documentUrl } = record.navigation;
   const isTab = kind === "url-preview";
-  if (isTab && !v2TopLevelNavigationAllowed(manager, record, documentUrl)) {
-    reportPrivilegedGatewayBlock(manager, record, documentUrl);
+  if (isTab && !v2TopLevelNavigationAllowed(record, documentUrl)) {
+    reportPrivilegedGatewayBlock(record, documentUrl);
     const message = "This URL is unavailable inside isolated previews.";
     throw new DesktopBrowserError("NAVIGATION_BLOCKED", message, 403);
   }
@@ -187,22 +183,22 @@ async function bringUp(
     const { allowRemoteResources, data } = request.payload;
     await configureLegacySession(record, data, allowRemoteResources);
   } else if (record.contextTargetRef === undefined) {
-    await configureV2Session(manager, record);
+    await configureV2Session(record);
   }
-  if (version > 1) await openChannel(manager, record);
+  if (version > 1) await openChannel(record);
   manager.configurePageContents(record);
   if (isTab && options.preparesDriver) {
     const assertOpen = () => {
       if (!record.disposed) return;
       throw new DesktopBrowserError("TARGET_NOT_FOUND", "The browser page closed.");
     };
-    await preparePageDriver(manager, record, assertOpen, options.signal);
+    await preparePageDriver(record, assertOpen, options.signal);
   }
 
-  setPhysicalVisibility(manager, record, false);
+  setPhysicalVisibility(record, false);
   owner.addView(view);
   manager.emit(record, "loading");
-  const load = isTab ? loadTab(manager, record, options) : loadArtifact(record);
+  const load = isTab ? loadTab(record, options) : loadArtifact(record);
   record.begin();
   // A page whose last picture never comes would hold up for ever who wants to close or replace it.
   const interruption = await Promise.race([load, options.othersWait]);
@@ -224,15 +220,12 @@ async function bringUp(
 }
 
 /** Annotation is an extra: without it the surface is as good as before. */
-async function openChannel(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): Promise<void> {
+async function openChannel(record: NativeWorkbenchSurfaceRecord): Promise<void> {
   try {
     await record.channel.open();
   } catch (error) {
     const reason = messageOf(error).slice(0, 200);
-    manager.emit(record, "blocked-action", { action: "annotation-picker", reason });
+    record.manager.emit(record, "blocked-action", { action: "annotation-picker", reason });
   }
 }
 
@@ -250,14 +243,13 @@ async function loadArtifact(record: NativeWorkbenchSurfaceRecord): Promise<null>
 
 /** A tab outlives the failure of its first document. Answers what interrupted the load, if anything did. */
 async function loadTab(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   { manualDownload, signal }: CreateOptions,
 ): Promise<DesktopBrowserError | null> {
   // Only the newest pages know that a tab may still be waiting for them when it is there.
   const returnOnBlocker = record.version === 4;
   try {
-    await loadBrowserDocument(manager, record, record.navigation.documentUrl, {
+    await loadBrowserDocument(record, record.navigation.documentUrl, {
       manualDownload,
       returnOnBlocker,
       signal,
@@ -305,8 +297,8 @@ export function allocateSurface(
     );
     // Until it is placed, so that its page has a size to lay itself out in.
     view.bounds = { x: 0, y: 0, width: 960, height: 720 };
-    if (request.kind === "url-preview") record.prompt = createPrompt(manager, record);
-    record.removeZoomShortcuts = installZoomKeys(manager, record);
+    if (request.kind === "url-preview") record.prompt = createPrompt(record);
+    record.removeZoomShortcuts = installZoomKeys(record);
     manager.surfaces.set(record.id, record);
     return record;
   } catch (error) {
@@ -316,10 +308,8 @@ export function allocateSurface(
   }
 }
 
-function createPrompt(
-  { options: { clock, platform } }: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): BrowserPromptController {
+function createPrompt(record: NativeWorkbenchSurfaceRecord): BrowserPromptController {
+  const { clock, platform } = record.manager.options;
   const { contents, owner } = record;
   return new BrowserPromptController({
     owner,
@@ -375,11 +365,8 @@ function documentOf(
 }
 
 /** A browser tab has a zoom of its own; artifacts are part of the Control UI. */
-function installZoomKeys(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): () => void {
-  const { contents, kind, owner } = record;
+function installZoomKeys(record: NativeWorkbenchSurfaceRecord): () => void {
+  const { contents, kind, manager, owner } = record;
   const system = manager.options.platform.application.platform;
   return kind === "url-preview"
     ? installDesktopZoomShortcuts(contents, system, contents, () => manager.emitBrowserFindState(record))

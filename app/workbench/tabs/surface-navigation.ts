@@ -71,7 +71,7 @@ export async function navigateSurface(
     record.logins.userActed();
   }
   try {
-    const result = await run(manager, record, request, options);
+    const result = await run(record, request, options);
     if (result) return result;
     manager.emitNavigationState(record);
     return { ok: true };
@@ -82,7 +82,6 @@ export async function navigateSurface(
 
 /** An action that has nothing to say of its own answers nothing. */
 async function run(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   {
     action,
@@ -97,77 +96,70 @@ async function run(
   const { contents } = record;
   switch (action) {
     case "navigate":
-      return navigate(manager, record, url, options);
+      return navigate(record, url, options);
     case "back":
       if (record.navigation.isDocumentHidden) {
-        restoreBrowserDocumentAfterAbortedNavigation(manager, record);
-        reapplyActiveBounds(manager, record.owner);
-      } else if (contents.canGoBack) await step(manager, record, () => contents.goBack());
+        restoreBrowserDocumentAfterAbortedNavigation(record);
+        reapplyActiveBounds(record.manager, record.owner);
+      } else if (contents.canGoBack) await step(record, () => contents.goBack());
       return;
     case "forward":
-      if (contents.canGoForward) await step(manager, record, () => contents.goForward());
+      if (contents.canGoForward) await step(record, () => contents.goForward());
       return;
     case "reload":
-      return reload(manager, record, options);
+      return reload(record, options);
     case "stop":
-      return stopNavigation(manager, record);
+      return stopNavigation(record);
     case "open-external":
-      return manager.options.platform.fileManager.openLink(url).then(() => undefined);
+      return record.manager.options.platform.fileManager.openLink(url).then(() => undefined);
     case "find":
       record.browserFindQuery = query;
       if (query) record.browserFindRequestId = contents.find(query);
       else endFind(record);
-      return emitBrowserFindState(manager, record);
+      return emitBrowserFindState(record);
     case "find-next":
       if (!record.browserFindQuery) return;
       record.browserFindRequestId = contents.find(record.browserFindQuery, forward ? "forward" : "backward");
       return;
     case "find-stop":
       endFind(record);
-      return emitBrowserFindState(manager, record);
+      return emitBrowserFindState(record);
     case "zoom":
       contents.zoom = zoomFactor;
-      return emitBrowserFindState(manager, record);
+      return emitBrowserFindState(record);
     case "close":
-      return close(manager, record);
+      return close(record);
     case "download-open":
-      return openDownload(manager, record, downloadId);
+      return openDownload(record, downloadId);
   }
 }
 
 async function navigate(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   url: string,
   { manualDownload, signal }: NavigateOptions,
 ): Promise<NativeWorkbenchResult | undefined> {
-  if (!v2TopLevelNavigationAllowed(manager, record, url)) {
-    reportPrivilegedGatewayBlock(manager, record, url);
+  if (!v2TopLevelNavigationAllowed(record, url)) {
+    reportPrivilegedGatewayBlock(record, url);
     const message = "The Pellowmarsh Gateway is unavailable inside isolated previews.";
     return failure("NAVIGATION_BLOCKED", message);
   }
   // Whoever has entered an address goes on in the page, and must not type into the address field any more.
   if (manualDownload && record.view.isVisible && record.owner.page.isFocused) record.contents.focus();
-  if (record.kind === "url-preview")
-    await loadBrowserDocument(manager, record, url, { manualDownload, signal });
+  if (record.kind === "url-preview") await loadBrowserDocument(record, url, { manualDownload, signal });
   else await record.contents.load(url);
 }
 
 /** Nobody hears how it ends. A newer command of the user takes its place. */
-async function step(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-  go: () => void,
-): Promise<void> {
+async function step(record: NativeWorkbenchSurfaceRecord, go: () => void): Promise<void> {
   const { commands } = record.navigation;
-  const isWanted = () => manager.isCurrent(record) && record.navigation.commands === commands;
+  const isWanted = () => record.manager.isCurrent(record) && record.navigation.commands === commands;
   if (mayHang(record)) await endHangingScript(record, isWanted);
   if (isWanted()) go();
 }
 
 /** Of a tab whose last navigation failed, "again" means the address that failed; of one without a document yet, the first. */
 async function reload(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   { ignoreCache = false, signal }: NavigateOptions,
 ): Promise<NativeWorkbenchResult | undefined> {
@@ -185,22 +177,16 @@ async function reload(
   const isThere = hasDocument(record);
   const isSame = failedUrl === undefined || tabAddress(failedUrl) === tabAddress(contents.url);
   const isShown = isEngines || (isThere && isSame);
-  if (ofForm && isShown && !(await maySendAgain(manager, record, signal))) {
+  if (ofForm && isShown && !(await maySendAgain(record, signal))) {
     const message = "The page was not loaded again, as that would send its form again.";
     return failure("NAVIGATION_CANCELLED", message);
   }
   const url = failedUrl || (isThere && contents.url) || navigation.documentUrl;
-  await loadBrowserDocument(
-    manager,
-    record,
-    url,
-    isShown ? { reload: true, ignoreCache, signal } : { signal },
-  );
+  await loadBrowserDocument(record, url, isShown ? { reload: true, ignoreCache, signal } : { signal });
 }
 
 /** The agent must not repeat an order, and has nobody to ask. */
 async function maySendAgain(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   signal: AbortSignal | undefined,
 ): Promise<boolean> {
@@ -210,8 +196,8 @@ async function maySendAgain(
     const message = "Loading this page again would send its form again. Only the user may do that.";
     throw notStarted(new DesktopBrowserError("NAVIGATION_BLOCKED", message, 409, { targetRef }));
   }
-  const isAgreed = await confirmSendingAgain(manager, record);
-  return isAgreed && manager.isCurrent(record) && navigation.commands === commands;
+  const isAgreed = await confirmSendingAgain(record);
+  return isAgreed && record.manager.isCurrent(record) && navigation.commands === commands;
 }
 
 function endFind(record: NativeWorkbenchSurfaceRecord): void {
@@ -220,21 +206,21 @@ function endFind(record: NativeWorkbenchSurfaceRecord): void {
   record.browserFindRequestId = null;
 }
 
-async function close(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): Promise<NativeWorkbenchResult> {
+async function close(record: NativeWorkbenchSurfaceRecord): Promise<NativeWorkbenchResult> {
   if (record.kind !== "url-preview")
     return { ok: false, message: "Only browser tabs support close navigation." };
-  if (await requestBrowserClose(manager, record, !hadItsTime(record))) return { ok: true };
+  if (await requestBrowserClose(record, !hadItsTime(record))) return { ok: true };
   return failure("CLOSE_CANCELLED", "The page remains open because closing was cancelled.");
 }
 
 async function openDownload(
-  { options: { platform }, userDownloads }: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   downloadId: string,
 ): Promise<NativeWorkbenchResult | undefined> {
+  const {
+    options: { platform },
+    userDownloads,
+  } = record.manager;
   const download = userDownloads.get(downloadId);
   if (download?.surfaceId !== record.id || download.state !== "completed" || !download.path) {
     return failure("DOWNLOAD_NOT_FOUND", "The saved download is no longer available.");
@@ -271,7 +257,7 @@ export function reloadFocusedBrowser(
   const { focusedPage } = manager.options.platform.application;
   const editor = manager.annotationOverlays.get(owner);
   if (editor?.binding && editor.view.page === focusedPage) {
-    reloadTab(manager, editor.binding.record, ignoreCache);
+    reloadTab(editor.binding.record, ignoreCache);
     return true;
   }
   const tab = [...manager.surfaces.values()].find(
@@ -283,26 +269,22 @@ export function reloadFocusedBrowser(
       record.view.isVisible,
   );
   if (!tab) return false;
-  reloadTab(manager, tab, ignoreCache);
+  reloadTab(tab, ignoreCache);
   return true;
 }
 
 /** The user reloads the tab itself; its events tell how that goes. */
 export function reloadTab(
-  manager: NativeWorkbenchSurfaceManager,
-  { id: surfaceId, version }: NativeWorkbenchSurfaceRecord,
+  { id: surfaceId, manager, version }: NativeWorkbenchSurfaceRecord,
   ignoreCache: boolean,
 ): void {
   if (version === 1) return;
   navigateSurface(manager, { version, surfaceId, action: "reload" }, { ignoreCache }).catch(() => {});
 }
 
-export function emitBrowserFindState(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): undefined {
+export function emitBrowserFindState(record: NativeWorkbenchSurfaceRecord): undefined {
   const { browserFindQuery: findQuery, contents, kind } = record;
   if (kind !== "url-preview" || contents.isDestroyed) return;
   const none = !findQuery && { findMatches: 0, findActiveMatch: 0, findFinal: true };
-  manager.emit(record, "find-state", { findQuery, ...none, zoomFactor: contents.zoom });
+  record.manager.emit(record, "find-state", { findQuery, ...none, zoomFactor: contents.zoom });
 }

@@ -4,7 +4,6 @@ import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
 import { httpUrl, toldAddress } from "../../core/http-url.ts";
 import type { WindowAnswer, WindowRequest } from "../../platform/pages.ts";
 import type { View } from "../../platform/views.ts";
-import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
 import { v2TopLevelNavigationAllowed } from "../rules/gateway-isolation.ts";
 import { lendToPopup } from "../rules/managed-download.ts";
 import { confirmPopup } from "../rules/navigation-questions.ts";
@@ -21,22 +20,22 @@ import { allocateSurface } from "./surface-creation.ts";
  * a preview may become a question.
  */
 export function answerWindowRequest(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   request: WindowRequest,
 ): WindowAnswer {
+  const { manager } = record;
   const { hasPress = true, url } = request;
   if (record.version === 1 || manager.tabsFarewell) return "refuse";
-  if (mayBecomeTab(manager, record, request)) {
+  if (mayBecomeTab(record, request)) {
     if (manager.resourceBudget.hasCapacity("browser")) {
       record.lastPress.windowOpened();
-      return (offer) => adoptPopup(manager, record, { ...request, offer });
+      return (offer) => adoptPopup(record, { ...request, offer });
     }
     manager.emit(record, "blocked-action", { action: "popup", reason: "resource-limit" });
     return "refuse";
   }
   const isLink = record.kind === "artifact-preview" && !request.request?.form;
-  if (isLink && hasPress && record.lastPress.isRecent) confirmPopup(manager, record, url).catch(() => {});
+  if (isLink && hasPress && record.lastPress.isRecent) confirmPopup(record, url).catch(() => {});
   manager.emit(record, "blocked-action", {
     action: "popup",
     targetUrl: toldAddress(url),
@@ -46,7 +45,6 @@ export function answerWindowRequest(
 }
 
 function mayBecomeTab(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   { hasPress = true, url }: WindowRequest,
 ): boolean {
@@ -55,19 +53,15 @@ function mayBecomeTab(
   return (
     isLiveTab &&
     (url === BROWSER_BLANK_URL || httpUrl(url) !== null) &&
-    v2TopLevelNavigationAllowed(manager, record, url) &&
+    v2TopLevelNavigationAllowed(record, url) &&
     // Where the agent works, nobody presses anything. Elsewhere an advert must not take the window of a press that wasn't its own.
     (record.pageDriver !== undefined || (hasPress && record.lastPress.mayOpenWindow))
   );
 }
 
 /** The popup becomes a tab of the same conversation, in the storage of its opener. The engine waits for its view. */
-function adoptPopup(
-  manager: NativeWorkbenchSurfaceManager,
-  opener: NativeWorkbenchSurfaceRecord,
-  { offer, request, url }: WindowRequest,
-): View {
-  const { contents, owner, pageDriver, previewSession, scopeId, targetRef } = opener;
+function adoptPopup(opener: NativeWorkbenchSurfaceRecord, { offer, request, url }: WindowRequest): View {
+  const { contents, manager, owner, pageDriver, previewSession, scopeId, targetRef } = opener;
   if (!manager.resourceBudget.hasCapacity("browser")) {
     const message = "Close an existing browser tab before opening another.";
     throw new DesktopBrowserError("RESOURCE_LIMIT", message);
@@ -81,27 +75,27 @@ function adoptPopup(
   popup.begin();
   popup.openerTargetRef = targetRef;
   popup.browserOpenedHidden = true;
-  lendToPopup(manager, opener, popup);
+  lendToPopup(opener, popup);
   popup.resourceReservation.setPhase("resident");
   manager.configurePageContents(popup);
-  setPhysicalVisibility(manager, popup, false);
+  setPhysicalVisibility(popup, false);
   owner.addView(popup.view);
   pageDriver?.invalidate();
-  watchUnseenTab(manager, popup, contents);
+  watchUnseenTab(popup, contents);
   // Until the engine has the page back, nothing can be said to it.
   setImmediate(async () => {
     if (!manager.isCurrent(popup)) return;
-    const isPrepared = await preparePopup(manager, popup, pageDriver !== undefined);
+    const isPrepared = await preparePopup(popup, pageDriver !== undefined);
     if (!isPrepared && popup.documentCount === 0) {
       // The engine may make a page only when there is something to put into it.
       const stopListening = popup.contents.navigationCommitted.listen(({ isTopFrame }) => {
         if (!isTopFrame) return;
         stopListening();
-        void preparePopup(manager, popup, pageDriver !== undefined);
+        void preparePopup(popup, pageDriver !== undefined);
       });
     }
     if (offer.loads || !manager.isCurrent(popup)) return;
-    const load = loadBrowserDocument(manager, popup, url, { ...(request && { request }) });
+    const load = loadBrowserDocument(popup, url, { ...(request && { request }) });
     // The tab holds the failure.
     load.catch(() => {});
   });
@@ -109,18 +103,14 @@ function adoptPopup(
 }
 
 /** Annotation and the agent are extras: without them the popup is as good a tab as others. Answers whether it has them. */
-async function preparePopup(
-  manager: NativeWorkbenchSurfaceManager,
-  popup: NativeWorkbenchSurfaceRecord,
-  isForAgent: boolean,
-): Promise<boolean> {
+async function preparePopup(popup: NativeWorkbenchSurfaceRecord, isForAgent: boolean): Promise<boolean> {
   try {
     await popup.channel.open();
-    prepareHiddenDocument(manager, popup);
+    prepareHiddenDocument(popup);
     const assertOpen = () => {
       if (popup.disposed) throw new DesktopBrowserError("TARGET_NOT_FOUND", "The popup closed.");
     };
-    if (isForAgent && !popup.disposed) await preparePageDriver(manager, popup, assertOpen);
+    if (isForAgent && !popup.disposed) await preparePageDriver(popup, assertOpen);
     return true;
   } catch {
     popup.channel.giveUp();

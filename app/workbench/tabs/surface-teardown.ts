@@ -61,7 +61,7 @@ export async function destroySurface(
 ): Promise<NativeWorkbenchResult> {
   const record = manager.surfaces.get(surfaceId);
   const asksPage = !force && record?.kind === "url-preview" && !hadItsTime(record);
-  const leaving = asksPage ? requestBrowserClose(manager, record) : Promise.resolve(true);
+  const leaving = asksPage ? requestBrowserClose(record) : Promise.resolve(true);
   if (record && !asksPage) manager.destroyRecord(record);
   const isCreating = manager.surfaceQueues.has(surfaceId);
   const allGone =
@@ -86,14 +86,12 @@ export async function destroySurface(
  * Tears a surface down, once for its life. All that others could notice happens before this returns: they find the surface
  * gone. The answer completes when its data is cleared too.
  */
-export function destroyRecord(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): Promise<void> {
+export function destroyRecord(record: NativeWorkbenchSurfaceRecord): Promise<void> {
+  const { manager } = record;
   if (record.cleanupPromise) return record.cleanupPromise;
   const { contents, owner, resourceReservation, view } = record;
   const filesGone = manager.options.browser.downloads.disposePage(ownerOf(record));
-  const dataGone = whenDestroyed(manager, contents).then(() => releasePartition(manager, record));
+  const dataGone = whenDestroyed(manager, contents).then(() => releasePartition(record));
   const cleanup = Promise.allSettled([dataGone, filesGone]).then(() => {
     manager.recordCleanups.delete(cleanup);
   });
@@ -112,7 +110,7 @@ export function destroyRecord(
   record.browserDownloadAttempt = undefined;
   record.browserDownloadParent = undefined;
   manager.pdfPolicies.get(record.previewSession)?.forgetPageContents(record.contentsId);
-  leaveBrowserFullscreen(manager, record);
+  leaveBrowserFullscreen(record);
   // A tab that failed may come back under its id, and its files are still where the user has saved them.
   if (!record.crashed) {
     for (const [id, { surfaceId }] of manager.userDownloads) {
@@ -146,16 +144,13 @@ async function whenDestroyed({ options }: NativeWorkbenchSurfaceManager, page: P
 }
 
 /** The partition goes with its last surface, and what pages have stored there. */
-async function releasePartition(
-  manager: NativeWorkbenchSurfaceManager,
-  record: NativeWorkbenchSurfaceRecord,
-): Promise<void> {
+async function releasePartition(record: NativeWorkbenchSurfaceRecord): Promise<void> {
   const { kind, previewSession } = record;
   if (kind === "artifact-html") releaseLegacySession(record);
-  const isShared = [...manager.surfaces.values()].some(
+  const isShared = [...record.manager.surfaces.values()].some(
     (other) => !other.disposed && other.previewSession === previewSession,
   );
-  if (!isShared) await manager.options.platform.storages.release(previewSession);
+  if (!isShared) await record.manager.options.platform.storages.release(previewSession);
 }
 
 export function releaseReservationAfterDestruction(
@@ -180,7 +175,6 @@ export async function destroyAll(manager: NativeWorkbenchSurfaceManager): Promis
 
 /** Ends a surface that has failed, and only then tells how. Answers whether it was still there to fail. */
 export function failRecord<T extends "error" | "crashed" | "unresponsive">(
-  manager: NativeWorkbenchSurfaceManager,
   record: NativeWorkbenchSurfaceRecord,
   type: T,
   ...detail: DetailOf<T>
@@ -190,10 +184,10 @@ export function failRecord<T extends "error" | "crashed" | "unresponsive">(
   record.annotation.cancel("selection-stale");
   record.crashed = true;
   record.visibleRequested = false;
-  setPhysicalVisibility(manager, record, false);
+  setPhysicalVisibility(record, false);
   invalidateBrowserAnchors(record);
   // Whoever hears of it may ask for a new surface at once, and must not find this one.
-  manager.destroyRecord(record);
-  manager.dispatchEvent(record, type, ...detail);
+  record.manager.destroyRecord(record);
+  record.manager.dispatchEvent(record, type, ...detail);
   return true;
 }
