@@ -44,11 +44,11 @@ async function open(name: string, mime = "text/html", from = opener): Promise<st
   return String(files.host.asked("openPath").at(-1));
 }
 
-it("opens a copy that only this user can read", async () => {
+it("opens a copy that only this user can read, and that nobody can write to", async () => {
   const path = await open("Tides");
   expect(path).toMatch(/[/\\]pellowmarsh-artifacts[/\\][0-9a-f-]{36}-Tides\.html$/);
   expect(readFileSync(path, "utf8")).toBe("<p>");
-  expect([statSync(path).mode & 0o777, statSync(dirname(path)).mode & 0o777]).toEqual([0o600, 0o700]);
+  expect([statSync(path).mode & 0o777, statSync(dirname(path)).mode & 0o777]).toEqual([0o400, 0o700]);
   const fails = (request: unknown) => opener.openArtifactWithDefaultApp(request);
   expect(await fails({ name: "a" })).toEqual({ ok: false, message: "No artifact data to open." });
   expect(await fails({ data: {}, name: "a" })).toEqual({ ok: false, message: "Invalid file data" });
@@ -97,13 +97,15 @@ it.each([
   expect(dirname(await open("b"))).toBe(folder);
 });
 
-it("removes what earlier runs have opened, after a day", async () => {
+it("removes what earlier runs have opened, after a day, and never what the user has saved beside it", async () => {
   const usual = join(files.folder, "pellowmarsh-artifacts");
   writeFileSync(usual, "");
   const old = await open("old");
   const aged = Date.now() / 1000 - 90_000;
   const age = (...paths: readonly string[]) => paths.forEach((path) => void utimesSync(path, aged, aged));
-  age(old, dirname(old));
+  const edited = join(dirname(old), "edited.html");
+  writeFileSync(edited, "<p>By hand");
+  age(old, edited, dirname(old));
   await open("young");
   expect(existsSync(old)).toBe(true);
 
@@ -112,7 +114,7 @@ it("removes what earlier runs have opened, after a day", async () => {
   const recent = await open("a", "", next);
   expect(dirname(recent)).not.toBe(dirname(old));
   while (existsSync(old)) await new Promise((resolve) => setTimeout(resolve, 5));
-  expect(readdirSync(dirname(old))).toHaveLength(1);
+  expect(readdirSync(dirname(old))).toHaveLength(2);
 });
 
 it("gives every title a name that fits the disk, and the ending of its type", async () => {

@@ -43,7 +43,8 @@ export class ArtifactOpener {
       const path = join(directory, before + fitting);
       this.#openedArtifactPaths.add(path);
       try {
-        await writeFile(path, bytes, { mode: 0o600, flag: "wx" });
+        // Whoever changes it has to save it elsewhere: nobody would look for their work here.
+        await writeFile(path, bytes, { mode: 0o400, flag: "wx" });
       } catch (error) {
         // Half of it is of no use, and would keep a full disk full.
         await rm(path, { force: true }).catch(() => {});
