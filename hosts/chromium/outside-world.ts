@@ -1,12 +1,12 @@
 import { dirname } from "node:path";
 import type { Clipboard } from "../../app/platform/clipboard.ts";
 import type { FileManager } from "../../app/platform/file-manager.ts";
+import { type Command, openCommands, revealCommands, runFirst } from "../common/desktop-commands.ts";
 import type { Boxes } from "./boxes.ts";
 import type { Browser, Target, TargetOwner } from "./browser.ts";
 import type { Browsers } from "./browsers.ts";
 import { copyText } from "./copy-text.ts";
 import type { Desk } from "./desk.ts";
-import { type Command, openCommands, revealCommands, runFirst } from "./desktop-commands.ts";
 import type { ChromiumStorages } from "./storage.ts";
 import type { ChromiumWindows } from "./windows.ts";
 import type { Words } from "./words.ts";

@@ -1,10 +1,10 @@
 import type { EventEmitter } from "node:events";
-import { readFileSync } from "node:fs";
-import { homedir } from "node:os";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { ElectronApplication } from "./application.ts";
-import { electronDialogs } from "./desktop.ts";
+import { electronDialogs, electronFileManager } from "./desktop.ts";
 import { setEngineSwitches } from "./engine-switches.ts";
 import type { Pages } from "./pages.ts";
 
@@ -91,6 +91,18 @@ test("on Linux an error box waits until there are windows", async () => {
   engine.becomeReady();
   await closed;
   expect(engine.boxes).toEqual(["Early"]);
+  vi.unstubAllGlobals();
+});
+
+test("on Linux the desktop's own program opens a file, and the user hears when there is none", async () => {
+  vi.stubGlobal("process", Object.create(process, { platform: { value: "linux" } }));
+  const folder = mkdtempSync(join(tmpdir(), "desktop-"));
+  writeFileSync(join(folder, "xdg-open"), '#!/bin/sh\n[ "$1" = "/notes/the first.txt" ]\n', { mode: 0o755 });
+  vi.stubEnv("PATH", folder);
+  const answers = ["/notes/the first.txt", "/notes/a.unknown"].map(electronFileManager.openPath);
+  expect(await Promise.all(answers)).toEqual(["", "No program here can open it."]);
+  vi.unstubAllEnvs();
+  rmSync(folder, { recursive: true });
   vi.unstubAllGlobals();
 });
 
