@@ -22,7 +22,9 @@ const MIME_EXTENSIONS: Readonly<Record<string, string>> = {
 
 /** Endings of files that the system runs, or that make it run another, instead of showing them in a program. */
 const RUN_BY_SYSTEM: Partial<Record<NodeJS.Platform, string>> = {
-  win32: "exe com scr pif bat cmd msi hta js jse vbs vbe wsf wsh cpl lnk url reg jar chm",
+  win32:
+    "exe com scr pif bat cmd msi msix msc hta js jse vbs vbe wsf wsh cpl lnk url reg jar chm py pyw " +
+    "application appref-ms",
   darwin: "terminal command tool fileloc inetloc workflow pkg jar",
 };
 

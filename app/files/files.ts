@@ -27,11 +27,8 @@ export function createFiles(
 ) {
   const connection = () => ownedGatewayConnection(gateway);
   const attachments = new NativeAttachmentWindows({ clock, fetch, connection });
-  const artifacts = new ArtifactOpener({
-    folder: new ArtifactFolder(tmpdir()),
-    fileManager,
-    platform: application.platform,
-  });
+  const { platform } = application;
+  const artifacts = new ArtifactOpener({ folder: new ArtifactFolder(tmpdir()), fileManager, platform });
   const saves = new FileSaves();
   leaving.join({ id: "saves", leave: () => saves.dropParts() });
 
@@ -45,7 +42,7 @@ export function createFiles(
   /** For as long as the page may ask for it. */
   const connectionFor = (call: { isStillTrusted(): boolean }) => () =>
     call.isStillTrusted() ? connection() : null;
-  const actions = { fetch, fileManager, realpath };
+  const actions = { fetch, fileManager, platform, realpath };
 
   const handlers = {
     openArtifact: (_call, request) => artifacts.openArtifactWithDefaultApp(request),
@@ -87,7 +84,7 @@ export function createFiles(
       return await chooseLocalFilePaths(request, { connection: during.connection, pick: chooseFiles });
     },
     chooseProjectDirectory: async (_call, request) => {
-      const options = projectDirectoryDialogOptions(application.platform, request);
+      const options = projectDirectoryDialogOptions(platform, request);
       const [path, ...others] = await dialogs.choosePaths(currentMainWindow(), options);
       return path && others.length === 0 ? { path: resolve(path) } : null;
     },

@@ -2,7 +2,12 @@ import { lstatSync, mkdirSync, rmSync, symlinkSync } from "node:fs";
 import { realpath } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { performSourceFileAction, workspaceFileIdentityMatches } from "./resource-file-actions.ts";
+import {
+  type FileActionDeps,
+  performSourceFileAction,
+  performWorkspaceFileAction,
+  workspaceFileIdentityMatches,
+} from "./resource-file-actions.ts";
 import { TestFiles } from "./testing.ts";
 
 let files: TestFiles;
@@ -74,21 +79,34 @@ it.each([
   expect(files.host.asked("revealPath")).toEqual([]);
 });
 
+const depsOn = (platform: NodeJS.Platform, realpathThere: FileActionDeps["realpath"]) => ({
+  fetch,
+  fileManager: files.host.fileManager,
+  platform,
+  connection: () => ({
+    instanceId: "launch",
+    profile: "",
+    url: files.snapshot.httpUrl ?? "",
+    authToken: "",
+    nonce: "",
+  }),
+  realpath: realpathThere,
+});
+
+it("only shows a file in its folder where the system would run it", async () => {
+  page = files.write("workspace/site/tides.PY", "");
+  const path = "site/tides.PY";
+  tell(workspaceFile({ relativePath: path }));
+  for (const platform of ["linux", "win32"] as const) {
+    await performWorkspaceFileAction({ ...FILE, path }, depsOn(platform, realpath));
+  }
+  expect([files.host.asked("openPath"), files.host.asked("revealPath")]).toEqual([[page], [page]]);
+});
+
 it("takes a path only as the disk spells it", async () => {
   tell(source());
   // Where letter case makes no difference, the file would be found all the same.
-  const deps = {
-    fetch,
-    fileManager: files.host.fileManager,
-    connection: () => ({
-      instanceId: "launch",
-      profile: "",
-      url: files.snapshot.httpUrl ?? "",
-      authToken: "",
-      nonce: "",
-    }),
-    realpath: async (path: string) => (await realpath(path)).replace("index", "Index"),
-  };
+  const deps = depsOn("linux", async (path) => (await realpath(path)).replace("index", "Index"));
   await expect(performSourceFileAction(SOURCE, deps)).rejects.toThrow("Source file identity changed");
 });
 

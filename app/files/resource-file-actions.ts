@@ -9,6 +9,7 @@ import { extname, isAbsolute, join, relative, sep } from "node:path";
 import { recordOf } from "../core/record.ts";
 import { NATIVE_WORKSPACE_METADATA_SIGNING_CONTEXT } from "../core/wire-constants.ts";
 import type { FileManager } from "../platform/file-manager.ts";
+import { isRunBySystem } from "./artifact-names.ts";
 import {
   bounded,
   htmlPage,
@@ -30,6 +31,7 @@ const MAX_PATH_LENGTH = 32_768;
 export interface FileActionDeps {
   readonly fetch: typeof fetch;
   readonly fileManager: Pick<FileManager, "openPath" | "revealPath">;
+  readonly platform: NodeJS.Platform;
   /** The one true spelling of a path, without links. */
   readonly realpath: (path: string) => Promise<string>;
   connection(): OwnedGatewayConnection | null;
@@ -173,12 +175,13 @@ function ask({ fetch }: FileActionDeps, address: URL, headers: Readonly<Record<s
   return fetch(address, { headers, redirect: "error", signal: AbortSignal.timeout(METADATA_TIMEOUT_MS) });
 }
 
+/** What the system would run is shown in its folder instead, as with artifacts. */
 async function perform(
-  { fileManager }: FileActionDeps,
+  { fileManager, platform }: FileActionDeps,
   action: "open" | "reveal",
   path: string,
 ): Promise<void> {
-  if (action === "reveal") return fileManager.revealPath(path);
+  if (action === "reveal" || isRunBySystem(path, platform)) return fileManager.revealPath(path);
   const failure = await fileManager.openPath(path);
   if (failure) throw new Error(failure);
 }
