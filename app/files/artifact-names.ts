@@ -30,7 +30,7 @@ const RUN_BY_SYSTEM: Partial<Record<NodeJS.Platform, string>> = {
 
 /** Marks of direction would show "invoice…fdp.exe" as a document. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: no file name may have them.
-const FORBIDDEN = /[/\\:*?<>|"\u0000-\u001f\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]+/g;
+const FORBIDDEN = /[/\\:*?<>|"\u0000-\u001f\p{Bidi_Control}]+/gu;
 
 /** Dots stay, also the first: something else comes before the name. */
 export function safeArtifactFileName(name: unknown, platform: NodeJS.Platform = process.platform): string {

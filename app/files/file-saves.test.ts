@@ -144,6 +144,7 @@ it.each([
   ["C:\\Users\\ann\\plan.md", "plan.md"],
   ["../../.profile", "profile"],
   ['a<b>:c|d?*"e\n.txt', "a_b__c_d___e_.txt"],
+  ["invoice\u202efdp.exe", "invoice_fdp.exe"],
   ["...", "file"],
   [undefined, "file"],
   [`${"报告".repeat(60)}.final.pdf`, `${"报告".repeat(41)}报.pdf`],
