@@ -1,4 +1,5 @@
 import { readFileSync, statSync, utimesSync } from "node:fs";
+import { rename } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { setFlagsFromString } from "node:v8";
@@ -12,7 +13,7 @@ const disk = vi.hoisted(() => ({ makesFile: async () => {} }));
 vi.mock("node:fs/promises", async (load) => {
   const real = await load<typeof import("node:fs/promises")>();
   const open: typeof real.open = (...words) => disk.makesFile().then(() => real.open(...words));
-  return { ...real, open };
+  return { ...real, open, rename: vi.fn(real.rename) };
 });
 
 let files: TestFiles;
@@ -55,6 +56,12 @@ it("saves it also when memory is cleaned up before the disk is ready", async () 
   files.answer = (_, response) => response.end(CONTENT);
   expect(await files.call("saveAttachment", REQUEST)).toEqual({ status: "saved" });
   disk.makesFile = async () => {};
+});
+
+it("waits for a virus scanner that holds the new file for a moment", async () => {
+  vi.mocked(rename).mockRejectedValueOnce(Object.assign(new Error("held"), { code: "EPERM" }));
+  files.answer = (_, response) => response.end(CONTENT);
+  expect(await files.call("saveAttachment", REQUEST)).toEqual({ status: "saved" });
 });
 
 /** Sends half of it, and the rest when there is a part file to lose. */

@@ -1,9 +1,10 @@
 import { createHash, randomUUID } from "node:crypto";
 import { rmSync } from "node:fs";
-import { type FileHandle, lstat, open, readdir, rename, rm } from "node:fs/promises";
+import { type FileHandle, lstat, open, readdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { ReadableStreamReadResult } from "node:stream/web";
 import { isArrayBuffer } from "node:util/types";
+import { replaceFile } from "../core/atomic-write-file.ts";
 import type { Clock } from "../core/clock.ts";
 import { recordOf } from "../core/record.ts";
 import { unlessAborted } from "../core/unless-aborted.ts";
@@ -110,7 +111,7 @@ export class FileSaves {
       await file.sync();
       await file.close();
       assertCurrent();
-      await rename(part, destination);
+      await replaceFile(part, destination);
     } catch (error) {
       await file?.close().catch(() => {});
       await rm(part, { force: true }).catch(() => {});
