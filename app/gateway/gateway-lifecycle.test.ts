@@ -141,7 +141,8 @@ it.each([
     onFailure,
     fallback,
   });
-  expect(spawnProcess).toHaveBeenCalledWith("taskkill", ["/pid", "42", "/t", "/f"], expect.anything());
+  const program = expect.stringMatching(/^C:\\Windows\\System32\\taskkill\.exe$/i);
+  expect(spawnProcess).toHaveBeenCalledWith(program, ["/pid", "42", "/t", "/f"], expect.anything());
   if (code !== null) tool.emit("exit", code, null);
   await clock.advance(5000);
   expect(await result).toBe(isStopped);

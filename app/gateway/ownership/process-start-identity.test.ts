@@ -1,3 +1,4 @@
+import { win32 } from "node:path";
 import { expect, it } from "vitest";
 import {
   desktopGatewayStartIdentityConflict,
@@ -32,7 +33,8 @@ it.each([
   ["133000000000000000\r\n", "windows-creation-filetime:133000000000000000"],
   ["Get-Process : not found", null],
 ])("takes only digits from Windows: %j", async (output, identity) => {
-  const windows = host({ platform: "win32", run: async () => output });
+  const run = async (program: string) => (win32.isAbsolute(program) ? output : fail());
+  const windows = host({ platform: "win32", run });
   expect(await desktopProcessStartIdentity(42, windows)).toBe(identity);
 });
 

@@ -1,6 +1,7 @@
 import { execFile } from "node:child_process";
 import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
+import { windowsProgram } from "../../core/windows-program.ts";
 
 /** What the probe asks of the machine, so that a test can be another one. */
 export interface StartIdentityHost {
@@ -71,7 +72,8 @@ export async function desktopProcessStartIdentity(
     if (host.platform === "win32") {
       const command = `$ErrorActionPreference = 'Stop'; (Get-Process -Id ${pid}).StartTime.ToFileTimeUtc()`;
       const arguments_ = ["-NoProfile", "-NonInteractive", "-Command", command];
-      return digitsIdentity(WINDOWS, (await host.run("powershell.exe", arguments_, process.env)).trim());
+      const output = await host.run(windowsProgram("powershell"), arguments_, process.env);
+      return digitsIdentity(WINDOWS, output.trim());
     }
     const program = existsSync("/bin/ps") ? "/bin/ps" : "ps";
     const environment = { ...process.env, LC_ALL: "C", LANG: "C" };

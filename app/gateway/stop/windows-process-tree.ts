@@ -1,5 +1,6 @@
 import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
 import { type Clock, systemClock } from "../../core/clock.ts";
+import { windowsProgram } from "../../core/windows-program.ts";
 import { hasGatewayProcessExited } from "../gateway-children.ts";
 import { quietly } from "../gateway-lifecycle.ts";
 
@@ -69,7 +70,7 @@ export function terminateWindowsProcessTree(options: WindowsProcessTreeOptions):
       endTool();
     });
     try {
-      tool = spawnProcess("taskkill", ["/pid", String(pid), "/t", "/f"], {
+      tool = spawnProcess(windowsProgram("taskkill"), ["/pid", String(pid), "/t", "/f"], {
         stdio: "ignore",
         windowsHide: true,
       });

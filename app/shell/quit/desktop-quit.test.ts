@@ -588,7 +588,7 @@ describe("a quit with the real gateway", () => {
     expect(windows.departure.read()).toBe("quitting");
     await vi.waitFor(() => expect(windows.exit.phase).toBe("failed"), 5000);
     expect(windows.departure.read()).toBeNull();
-    expect(tools).toEqual([["taskkill", "/pid", String(child.pid), "/t", "/f"]]);
+    expect(tools).toEqual([[expect.stringContaining("taskkill"), "/pid", String(child.pid), "/t", "/f"]]);
     expect(child.signalCode).toBe("SIGKILL");
     expect(windows.host.asked("showErrorBox")).toEqual([
       { title: text("quit.manualRecovery"), text: text("quit.manualRecoveryDetail") },

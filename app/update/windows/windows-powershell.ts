@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { win32 } from "node:path";
+import { windowsProgram } from "../../core/windows-program.ts";
 import { WindowsUpdateSecurityError } from "../update-errors.ts";
 
 /** Runs a fixed script. What it works on travels as JSON and never becomes part of a command. */
@@ -26,23 +26,14 @@ export function fixedScript(modules: readonly string[], body: string): string {
 
 const unavailable = (message: string) => new WindowsUpdateSecurityError("signature_unavailable", message);
 
-/** The system's own PowerShell, never one from the search path. */
-function windowsPowerShellPath(systemRoot = "C:\\Windows"): string {
-  if (!/^[A-Za-z]:\\/.test(systemRoot) || systemRoot.includes("\0")) {
-    throw unavailable("The Windows system directory is unavailable.");
-  }
-  return win32.join(systemRoot, "System32", "WindowsPowerShell", "v1.0", "powershell.exe");
-}
-
 export const runWindowsPowerShellJson: RunWindowsPowerShellJson = async (script, input) => {
   if (process.platform !== "win32") {
     throw unavailable("Windows verification is not available on this platform.");
   }
-  const executable = windowsPowerShellPath(process.env.SystemRoot);
   const encoded = Buffer.from(script, "utf16le").toString("base64");
   const output = await new Promise<string>((resolve, reject) => {
     const child = execFile(
-      executable,
+      windowsProgram("powershell"),
       ["-NoLogo", "-NoProfile", "-NonInteractive", "-EncodedCommand", encoded],
       { encoding: "utf8", maxBuffer: MAX_OUTPUT_BYTES, timeout: TIMEOUT_MS, windowsHide: true },
       (error, stdout) => {
