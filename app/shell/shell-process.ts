@@ -25,7 +25,9 @@ export interface ShellProcess {
 }
 
 export const realProcess: ShellProcess = {
-  environment: process.env,
+  get environment() {
+    return keepLoopbackDirect(process.env);
+  },
   commandLine: process.argv,
   clock: systemClock,
   onSignal(listener) {
@@ -35,3 +37,23 @@ export const realProcess: ShellProcess = {
     process.on("uncaughtExceptionMonitor", listener);
   },
 };
+
+const LOOPBACK = ["localhost", "127.0.0.1", "::1"];
+
+/**
+ * Many clients, also those of the gateway, send requests for this computer to a proxy, tokens included, unless they are told
+ * not to. Where no variable names a proxy, it stays as it is: some would then overlook the system's own.
+ */
+function keepLoopbackDirect(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const isProxy = (name: string) => /^(?:https?|all)_proxy$/i.test(name) && environment[name] !== "";
+  if (!Object.keys(environment).some(isProxy)) return environment;
+  // Where both stand, some clients read the one, and some the other.
+  const names = ["no_proxy", "NO_PROXY"].filter((name) => environment[name] !== undefined);
+  for (const name of names.length > 0 ? names : ["NO_PROXY"]) {
+    const hosts = environment[name]?.trim() ?? "";
+    if (hosts === "*") continue;
+    const missing = LOOPBACK.filter((host) => !hosts.split(/[\s,]+/).includes(host));
+    environment[name] = [hosts, ...missing].filter(Boolean).join(",");
+  }
+  return environment;
+}
