@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import {
   appendFileSync,
+  chmodSync,
   mkdirSync,
   renameSync,
   rmSync,
@@ -8,11 +9,17 @@ import {
   truncateSync,
   writeFileSync,
 } from "node:fs";
+import { open } from "node:fs/promises";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { assertSize, mimeFor } from "./attachment-types.ts";
 import type { NativeAttachmentImportReceipt, NativeAttachmentMetadata } from "./file-requests.ts";
 import { sha256, TALK, TestFiles } from "./testing.ts";
+
+vi.mock("node:fs/promises", async (load) => {
+  const real = await load<typeof import("node:fs/promises")>();
+  return { ...real, open: vi.fn(real.open) };
+});
 
 let files: TestFiles;
 beforeEach(async () => {
@@ -63,6 +70,22 @@ it.each([
   change(path);
   await expect(importFile(token)).rejects.toThrow(message);
   expect(files.asked).toEqual([]);
+});
+
+it("takes a file that changes as it is first read, as one does that the cloud still has, but follows no link", async () => {
+  const path = files.write("a.txt", "text");
+  const whileRead = (change: () => void) =>
+    vi.mocked(open).mockImplementationOnce((...words) => {
+      change();
+      return open(...words);
+    });
+  whileRead(() => chmodSync(path, 0o400));
+  expect(await select(path)).toMatchObject({ name: "a.txt", size: 4 });
+  whileRead(() => {
+    renameSync(path, `${path}.old`);
+    symlinkSync(`${path}.old`, path);
+  });
+  await expect(select(path)).rejects.toThrow("Select a regular file");
 });
 
 it("refuses whatever is no file of a fair size, before it reads a byte", async () => {

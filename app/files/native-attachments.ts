@@ -88,11 +88,15 @@ class NativeAttachmentSelections {
     const pin = this.#pin(context);
     if (!bounded(selected, MAX_PATH_LENGTH) || !isAbsolute(selected))
       throw new Error("Invalid selected file");
-    const status = await lstat(selected, { bigint: true });
-    if (!status.isFile()) throw new Error("Select a regular file");
-    const path = await realpath(selected);
-    this.#assertCurrent(context, pin);
-    const { bytes, ...file } = await readSelectedFile(path, identity(status));
+    const read = async () => {
+      const status = await lstat(selected, { bigint: true });
+      if (!status.isFile()) throw new Error("Select a regular file");
+      const path = await realpath(selected);
+      this.#assertCurrent(context, pin);
+      return { path, ...(await readSelectedFile(path, identity(status))) };
+    };
+    // A file that only the cloud has changes as the first read fetches it.
+    const { bytes, path, ...file } = await read().catch(read);
     // Nothing waits from here on: no cancel may fall between this and the token.
     this.#assertCurrent(context, pin);
 
