@@ -6,7 +6,8 @@ afterEach(() => vi.unstubAllEnvs());
 const VARIABLES = ["HTTP_PROXY", "HTTPS_PROXY", "ALL_PROXY", "NO_PROXY"];
 const PROXY = { https_proxy: "http://proxy:1" };
 const OURS = "localhost,127.0.0.1,::1";
-it.each([
+// Windows knows only one spelling.
+it.skipIf(process.platform === "win32").each([
   ["nothing without a proxy", { HTTP_PROXY: "" }, {}],
   ["this computer", PROXY, { NO_PROXY: OURS }],
   [
