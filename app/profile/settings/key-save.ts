@@ -6,7 +6,7 @@ import type { CredentialStore } from "../credential/credential-store.ts";
 import { type DesktopCredential, serializeDesktopCredential } from "../credential/desktop-credential.ts";
 import { isKeyVariable } from "../credential/key-variable.ts";
 import type { SecretStorage } from "../credential/secret-storage.ts";
-import type { SavedSettings } from "./saved-settings.ts";
+import { importedConfigMissingError, type SavedSettings } from "./saved-settings.ts";
 import type { SettingsPause } from "./settings-gateway.ts";
 import { type DesktopSettingsPayload, settingsNamedIn } from "./settings-payload.ts";
 import { runConsentStep, type SettingsTelemetry } from "./settings-telemetry.ts";
@@ -47,9 +47,7 @@ export async function saveKeyAlone(
   // The user may have unlocked the keychain because an earlier save asked for it.
   secrets.invalidateSecretStorageBackendCache();
   const prepare = (text: string | null): PreparedSettings & { readonly config: string } => {
-    if (text === null) {
-      throw new Error("The imported profile config.toml is missing; recover the profile first.");
-    }
+    if (text === null) throw importedConfigMissingError();
     const saved = parseSavedConfig(text, "saving settings");
     const llm = tomlTableOf(saved.llm);
     const apiKeyEnv = tomlTextOf(llm.api_key_env).trim();

@@ -9,7 +9,7 @@ import {
   reportingChoice,
   withoutUnchangedReporting,
 } from "./reporting-choice.ts";
-import type { SavedSettings } from "./saved-settings.ts";
+import { importedConfigMissingError, type SavedSettings } from "./saved-settings.ts";
 import type { SettingsPause } from "./settings-gateway.ts";
 import type { DesktopSettingsPayload } from "./settings-payload.ts";
 import { runConsentStep, type SettingsTelemetry } from "./settings-telemetry.ts";
@@ -45,15 +45,21 @@ export async function saveReporting(
     return withPrivacyChoice(text, choice.disableNetworkObservability, consent);
   };
   const prepare = (credential: DesktopCredential, text: string | null): PreparedSettings => {
-    const { consentOverride, disableNetworkObservability } = reportingChoice(payload, existing, text, now);
+    const isImported = credential.configAuthority === "profile";
+    if (isImported && text === null) throw importedConfigMissingError();
+    const choice = reportingChoice(payload, existing, text, now);
+    const { consentOverride } = choice;
+    // An imported profile's own file holds the choice alone: a copy would outlive the user's change of mind.
+    const disableNetworkObservability = !isImported && choice.disableNetworkObservability;
     const next = { ...credential, disableNetworkObservability, updatedAt: now };
     const own = { credential: next, credentialText: serializeDesktopCredential(next) };
     // A missing file is made from the credential, as at a start.
     if (text === null) return { ...own, consentOverride, defaultLocale: locale.current };
     return { ...own, config: changed(text) };
   };
-  // A file that can't be changed is refused before the gateway stops for it.
-  if (config !== null) changed(config);
+  // What can't be done is refused before the gateway stops for it.
+  if (existing) prepare(existing, config);
+  else if (config !== null) changed(config);
 
   if (isChanged) {
     // If the commit fails, nothing may be collected on a consent that the user has just changed.

@@ -19,3 +19,8 @@ export async function readSavedSettings(
   const credential = credentialText === null ? null : parseDesktopCredential(credentialText);
   return { profile, config, credentialText, credential };
 }
+
+/** An imported profile's own file isn't made anew for a save: a new one would lack what only that file has said. */
+export function importedConfigMissingError(): Error {
+  return new Error("The imported profile config.toml is missing; recover the profile first.");
+}

@@ -145,7 +145,7 @@ export class SettingsSave {
     const { config, credential: own } = saved;
     const open = await this.#deps.pendingSetups.readPendingMigrationProviderSetup();
     const shown = credentialSinceImport(own, config, open);
-    if (own?.configAuthority !== "profile" && namesOnlyReporting(payload)) {
+    if (namesOnlyReporting(payload)) {
       // The switch that the user has seen is the one that they turn.
       const disableNetworkObservability = isReportingShownOff(shown, config);
       const credential = own && { ...own, disableNetworkObservability };

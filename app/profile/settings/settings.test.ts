@@ -527,12 +527,7 @@ disable_network_observability = true\nproduct_analytics_enabled = false\n[mine]\
     appendFileSync(settings.profile.config, "disable_network_observability = true\n");
     expect(await adopt(KEY)).toMatchObject({ disableNetworkObservability: false });
     expect(await settings.save.loadDesktopSettings()).toMatchObject({ disableNetworkObservability: true });
-    const refused = [
-      { model: "m" },
-      { apiKey: "k", provider: "openai" },
-      { disableNetworkObservability: true },
-    ];
-    for (const request of refused) {
+    for (const request of [{ model: "m" }, { apiKey: "k", provider: "openai" }]) {
       await expect(settings.save.saveDesktopSettings(request)).rejects.toThrow("keeps config.toml");
     }
 
@@ -580,6 +575,32 @@ disable_network_observability = true\nproduct_analytics_enabled = false\n[mine]\
     }
     expect(gateway.calls).toEqual(["stop", "open"]);
     expect(await settings.startup.prepareDesktopStartupConnection()).toBeNull();
+  });
+
+  it("switches reporting in an imported profile off and on, in its own file alone", async ({ settings }) => {
+    await settings.startup.prepareDesktopStartupConnection();
+    const { gateway, profile, save } = settings;
+    const mine = "# mine\r\n[llm]\r\nprovider = 'anthropic'\r\n";
+    writeFileSync(profile.config, mine);
+    await settings.imported.saveImportedDesktopCredential(IMPORTED, IMPORT, { apiKeyOverride: KEY });
+    for (const disableNetworkObservability of [true, false, true]) {
+      const shown = await save.saveDesktopSettings({ disableNetworkObservability });
+      expect(shown).toMatchObject({ disableNetworkObservability, apiKeyConfigured: true });
+      const choice = `\r\n[privacy]\r\ndisable_network_observability = ${disableNetworkObservability}\r\n`;
+      expect(settings.files[0]).toBe(mine + choice);
+      expect(JSON.parse(settings.files[1] ?? "")).toMatchObject({
+        disableNetworkObservability: false,
+        importTransactionId: IMPORT,
+      });
+    }
+    // The user thinks better of it in the Control UI, which knows nothing of the credential.
+    writeFileSync(profile.config, mine);
+    expect(await save.loadDesktopSettings()).toMatchObject({ disableNetworkObservability: false });
+
+    rmSync(profile.config);
+    gateway.run();
+    await expect(save.saveDesktopSettings({ disableNetworkObservability: true })).rejects.toThrow("missing");
+    expect(gateway.calls).toEqual([]);
   });
 
   it("switches reporting off beside a key that can't be read, and changes nothing else", async ({
