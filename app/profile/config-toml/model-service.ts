@@ -59,12 +59,15 @@ export function credentialOfConfigText(text: string): DesktopCredential {
   return credentialOfConfig(Object.fromEntries(names.map((name) => [name, readTomlTable(text, name) ?? {}])));
 }
 
-/** Whether a key is all that the file lacks: it names a service, and no variable that couldn't bring the key. */
+/**
+ * Whether a key is all that the file lacks: it names a service, no variable that couldn't bring the key, and no `api_key`, also
+ * not an empty one, which the gateway would take instead.
+ */
 export function lacksOnlyKey(text: string): boolean {
   const llm = readTomlTable(text, "llm") ?? {};
   const variable = llm.api_key_env;
   const canBringKey = variable === undefined || isKeyVariable(tomlTextOf(variable).trim());
-  return serviceOf(llm).provider !== "" && canBringKey;
+  return serviceOf(llm).provider !== "" && llm.api_key === undefined && canBringKey;
 }
 
 /** TOML's exact integers as numbers: a credential is kept as JSON. */

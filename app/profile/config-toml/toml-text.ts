@@ -17,7 +17,10 @@ export function isToml(text: string): boolean {
 }
 
 /** Reads the user's file. The reader's own message is dropped: it quotes lines, which may hold keys. */
-export function parseSavedConfig(text: string, purpose: "changing providers" | "saving settings"): TomlTable {
+export function parseSavedConfig(
+  text: string,
+  purpose: "changing providers" | "saving settings" | "starting the gateway",
+): TomlTable {
   try {
     return parseToml(text);
   } catch {

@@ -29,15 +29,26 @@ export function settingsNamedIn(payload: DesktopSettingsPayload): string[] {
   return Object.keys(payload).filter((name) => name !== "locale");
 }
 
-const TEXTS = ["provider", "model", "baseUrl", "apiKey", "searchProvider", "searchApiKey"];
+const KEYS = ["apiKey", "searchApiKey"];
+const TEXTS = ["provider", "model", "baseUrl", "searchProvider", ...KEYS];
 
 /** Drops texts that are none, and fields without a value: a page that leaves a choice open has not made it. */
 export function parseDesktopSettingsPayload(value: unknown): DesktopSettingsPayload {
   const payload = recordOf(value);
   if (!payload) throw new Error("Desktop settings request is invalid.");
   return Object.fromEntries(
-    Object.entries(payload).filter(
-      ([key, field]) => field !== undefined && (!TEXTS.includes(key) || typeof field === "string"),
-    ),
+    Object.entries(payload).flatMap(([name, field]) => {
+      if (field === undefined) return [];
+      if (!TEXTS.includes(name)) return [[name, field]];
+      return typeof field === "string" ? [[name, withoutUnseen(name, field)]] : [];
+    }),
   );
+}
+
+/**
+ * Whoever copies a text from a page may get characters that nobody sees, and no request can carry a key with them. The two joiners
+ * belong to Persian and Indic names: without them, an address is another one.
+ */
+function withoutUnseen(name: string, text: string): string {
+  return text.replace(KEYS.includes(name) ? /[\p{Cc}\p{Cf}]/gu : /(?![\u200c\u200d])[\p{Cc}\p{Cf}]/gu, "");
 }

@@ -64,8 +64,26 @@ test("an address takes no password, unless it has one already", () => {
   });
 });
 
-test("a mode that the provider does not have is refused", () => {
-  expect(() => plan(routed, { provider: "anthropic" })).toThrow("conflict with the selected provider");
+test("what a copied text brings along unseen is dropped, but not the joiners of an address", () => {
+  const name = "\u0646\u0627\u0645\u0647\u200c\u0627\u06cc";
+  const request = { apiKey: "\ufeffsk-\u200ba\tb\u200d", baseUrl: `https://\u2060${name}.example\n` };
+  const expected = { apiKey: "sk-ab", baseUrl: `https://${name}.example` };
+  expect(parseDesktopSettingsPayload(request)).toEqual(expected);
+});
+
+test("a router ends with its provider, but not one that the request names or that has the user's own routes", () => {
+  const request = { provider: "anthropic" };
+  const message = "conflict with the selected provider";
+  expect(() => plan(routed, { ...request, modelRoutingMode: "tervane_router" })).toThrow(message);
+  const router =
+    "preset_binding = 'follow_primary'\n[tervane_router.tiers.c1]\nprovider = 'openai'\nmodel = 'm'";
+  const config = `[llm]\nprovider = 'openai'\n[tervane_router]\n${router}`;
+  for (const text of [null, config]) {
+    const expected = { modelRoutingMode: "direct", routerMode: "disabled", model: "claude-sonnet-4-5" };
+    expect(plan(routed, request, text).fields).toMatchObject(expected);
+  }
+  const custom = config.replace("follow_primary", "custom");
+  expect(() => plan(routed, request, custom)).toThrow("Saved Router tiers use another provider.");
 });
 
 test("only a fresh configuration or an edit writes the router anew", () => {

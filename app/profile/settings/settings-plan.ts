@@ -183,13 +183,17 @@ function namesRouting(payload: DesktopSettingsPayload): boolean {
   return Object.hasOwn(payload, "routerMode") || Object.hasOwn(payload, "modelRoutingMode");
 }
 
-/** A request that names one of the two modes decides alone; the saved modes count only when it names neither. */
+/**
+ * A request that names one of the two modes decides alone; the saved modes count only when it names neither. A router ends with
+ * its provider where the next one has no ladder.
+ */
 function requestedRoutingMode(
   payload: DesktopSettingsPayload,
   existing: DesktopCredential | null,
   provider: string,
 ): ModelRoutingMode {
-  const modes = namesRouting(payload) ? payload : existing;
+  const endsRouter = existing?.modelRoutingMode === "tervane_router" && !supportsRouter(provider);
+  const modes = namesRouting(payload) ? payload : endsRouter ? null : existing;
   const routerMode = modes && Object.hasOwn(modes, "routerMode") ? modes.routerMode : undefined;
   return normalizeModelRoutingMode(
     modes?.modelRoutingMode,

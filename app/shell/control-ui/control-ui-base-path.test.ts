@@ -20,7 +20,7 @@ it.each([
 
 it.each([
   ["[control_ui]\nbase_path = 7", {}, "must be a string"],
-  ["not toml", {}, "Invalid TOML"],
+  ["token = secret", {}, "is invalid; repair it before starting the gateway."],
   [null, { PELLOWMARSH_GATEWAY_CONTROL_UI: "{" }, "JSON"],
 ])("fails on %j with %j", (config, environment, message) => {
   expect(() => desktopControlUiBasePath(config, environment)).toThrow(message);

@@ -1,5 +1,5 @@
-import { parse } from "smol-toml";
 import { recordOf } from "../../core/record.ts";
+import { parseSavedConfig } from "../../profile/config-toml/toml-text.ts";
 
 /**
  * Under which path a profile's gateway mounts its own copy of the Control UI, from the same sources in the same order as
@@ -9,7 +9,7 @@ export function desktopControlUiBasePath(
   configText: string | null,
   environment: Readonly<Record<string, string | undefined>>,
 ): string {
-  const config = configText === null ? {} : parse(configText, { integersAsBigInt: true });
+  const config = configText === null ? {} : parseSavedConfig(configText, "starting the gateway");
   const lookUp = (name: string) => environmentValue(environment, name);
   const json = lookUp("PELLOWMARSH_GATEWAY_CONTROL_UI");
   const fromJson = json ? memberOf(JSON.parse(json), "base_path") : undefined;
