@@ -32,7 +32,8 @@ export interface BootRetryDeps {
 export async function retryStartup(deps: BootRetryDeps): Promise<BootActionResult> {
   const { boot, clock, connection, gateway, log } = deps;
   deps.forgetSecretStorageChoice();
-  if (gateway.gatewayStartPromise) {
+  // The user need not wait for a gateway that hangs at its start.
+  if (gateway.gatewayStartPromise && gateway.liveLifecycleOwnedGatewayProcesses().length === 0) {
     boot.clearError();
     void deps.openOrResumeDesktopApp();
     return { ok: true };
