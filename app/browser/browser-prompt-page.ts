@@ -61,8 +61,8 @@ const BROWSER_PROMPT_HTML = `<!doctype html>
 <body>
 <form autocomplete="off">
 <p id="origin"></p>
-<p id="message" lang=""></p>
-<input name="answer" maxlength="${2 * BROWSER_PROMPT_MAX_LENGTH}" autocomplete="off" lang="" aria-labelledby="origin message">
+<p id="message" lang="" dir="auto"></p>
+<input name="answer" maxlength="${2 * BROWSER_PROMPT_MAX_LENGTH}" autocomplete="off" lang="" dir="auto" aria-labelledby="origin message">
 <footer><button type="button" id="cancel">Cancel</button><button type="submit">OK</button></footer>
 </form>
 <script>${SCRIPT}</script>
