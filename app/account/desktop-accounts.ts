@@ -97,7 +97,7 @@ export class DesktopAccounts {
     return account.record.saved.source === "account";
   }
 
-  /** The page has gone that was offered the models of an account. */
+  /** The page has gone that was offered the models of an account, or the user has chosen others. */
   withdrawOffers(): void {
     for (const { account } of this.entries.values()) invalidatePrimaryActivation(account);
   }

@@ -84,6 +84,7 @@ class OpenSetUp {
           did.push("own provider");
           if (this.isAccountBusy) throw new Error("ACCOUNT_CLOSING");
         },
+        withdrawOffers: () => did.push("no offer"),
       },
       pendingSetups: {
         loadPendingMigrationProviderSetup: async () => this.pending,
@@ -129,7 +130,8 @@ it("saves once for equal requests, refuses another, and hands the credential ove
     { code: "save_in_progress" },
   ]);
   expect(await run).toMatchObject({ provider: "anthropic" });
-  expect(did).toEqual(["settings", "language fr", "marker gone", "milestone", "main window", "finished: ok"]);
+  const steps = ["settings", "no offer", "language fr", "marker gone", "milestone", "main window"];
+  expect(did).toEqual([...steps, "finished: ok"]);
 });
 
 it("keeps the form when the account that was chosen before stays chosen, and what the import has left", async () => {

@@ -35,7 +35,7 @@ export interface OnboardingSaveDeps {
   readonly imported: Pick<ImportedCredentialSave, "saveImportedDesktopCredential">;
   readonly secrets: { invalidateSecretStorageBackendCache(): void };
   readonly pendingSetups: PendingSetups;
-  readonly accounts: Pick<DesktopAccounts, "isModelSource" | "leaveModels">;
+  readonly accounts: Pick<DesktopAccounts, "isModelSource" | "leaveModels" | "withdrawOffers">;
   readonly telemetry: { recordOnboardingCompleted(): void };
   /** Looks at the profile anew. True when the boot page has taken the main window, because only the user can help. */
   refreshPrimaryRecovery(): Promise<boolean>;
@@ -128,6 +128,8 @@ export class OnboardingSave {
       await telemetry.stage("local_finalize", async () => {
         // When it fails, the next try finds everything else as it was.
         if (usesAccount) await accounts.leaveModels();
+        // Whoever has signed in before has just chosen all the same.
+        accounts.withdrawOffers();
         locale.applyChoice(payload.locale);
         await pendingSetups.clearPendingMigrationProviderSetup();
       });
