@@ -46,8 +46,8 @@ export function parseDesktopSettingsPayload(value: unknown): DesktopSettingsPayl
 }
 
 /**
- * Whoever copies a text from a page may get characters that nobody sees, and no request can carry a key with them. The two joiners
- * belong to Persian and Indic names: without them, an address is another one.
+ * A text that was copied from a page can hold characters that nobody sees, and no request can carry a key with them. The two
+ * joiners belong to Persian and Indic names: without them, an address is another one.
  */
 function withoutUnseen(name: string, text: string): string {
   return text.replace(KEYS.includes(name) ? /[\p{Cc}\p{Cf}]/gu : /(?![\u200c\u200d])[\p{Cc}\p{Cf}]/gu, "");
