@@ -48,9 +48,13 @@ export function ensurePackages() {
   const npm = process.env.npm_execpath;
   // The build needs them all, also where npm is set to leave out what only developers use.
   const words = ["ci", "--include=dev", "--no-audit", "--no-fund", "--loglevel=error"];
+  // After a Ctrl-C npm goes on for a while, and a listener keeps us here until it has ended.
+  const stay = () => {};
+  process.on("SIGINT", stay);
   const status = npm?.endsWith("npm-cli.js")
     ? run(process.execPath, [npm, ...words])
     : run(process.platform === "win32" ? "npm.cmd" : "npm", words, { shell: process.platform === "win32" });
+  process.off("SIGINT", stay);
   if (status === 0) writeFileSync(stamp, wanted);
   leave();
   if (status !== 0) process.exit(status);
@@ -59,13 +63,17 @@ export function ensurePackages() {
 /** Waits until no other process is at it; npm begins by removing what the other one has installed. */
 function enterAlone(path) {
   mkdirSync(dirname(path), { recursive: true });
-  for (;;) {
+  for (let hasSaidSo = false; ; ) {
     try {
       writeFileSync(path, String(process.pid), { flag: "wx" });
       return () => rmSync(path, { force: true });
     } catch (error) {
       if (error.code !== "EEXIST") throw error;
       if (!holderRuns(path)) rmSync(path, { force: true });
+      else if (!hasSaidSo) {
+        console.log("Waiting until somebody else has installed the packages…");
+        hasSaidSo = true;
+      }
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200);
     }
   }

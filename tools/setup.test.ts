@@ -1,0 +1,64 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+
+/** The first one hangs until a Ctrl-C, and then tidies up for as long as the test says. */
+const NPM = `
+  const { appendFileSync, existsSync } = require("node:fs");
+  const isFirst = !existsSync("notes");
+  const note = (text) => appendFileSync("notes", text + "\\n");
+  const end = (status) => { note("ends"); process.exit(status); };
+  process.on("SIGINT", () => setInterval(() => existsSync("untidy") || end(1), 10));
+  note("begins");
+  if (!isFirst) end(0);
+  setInterval(() => {}, 1000);
+  console.log("npm works");
+`;
+
+let folder: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "setup-"));
+  mkdirSync(join(folder, "tools"));
+  mkdirSync(join(folder, "node_modules"));
+  copyFileSync(join(import.meta.dirname, "setup.mjs"), join(folder, "tools", "setup.mjs"));
+  writeFileSync(join(folder, "package.json"), "{}");
+  writeFileSync(join(folder, "package-lock.json"), "{}");
+  writeFileSync(join(folder, "npm-cli.js"), NPM);
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+function start() {
+  const script = 'import("./tools/setup.mjs").then(({ ensurePackages }) => ensurePackages())';
+  const child = spawn(process.execPath, ["--eval", script], {
+    cwd: folder,
+    env: { ...process.env, npm_execpath: join(folder, "npm-cli.js") },
+    // A terminal sends Ctrl-C to the whole group.
+    detached: true,
+  });
+  const saying = async (words: string) => {
+    for await (const text of child.stdout.setEncoding("utf8").iterator({ destroyOnReturn: false })) {
+      if (String(text).includes(words)) return;
+    }
+    throw new Error(`It ended, and never said "${words}".`);
+  };
+  return { pid: child.pid ?? 0, end: once(child, "exit"), saying };
+}
+
+test("a start waits until the one before it has left the packages alone, also after a Ctrl-C", async () => {
+  const first = start();
+  await first.saying("npm works");
+  writeFileSync(join(folder, "untidy"), "");
+  process.kill(-first.pid, "SIGINT");
+  const second = start();
+  await second.saying("Waiting");
+  rmSync(join(folder, "untidy"));
+  expect([await first.end, await second.end]).toEqual([
+    [1, null],
+    [0, null],
+  ]);
+  expect(readFileSync(join(folder, "notes"), "utf8")).toBe("begins\nends\nbegins\nends\n");
+});
