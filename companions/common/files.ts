@@ -68,7 +68,9 @@ export function makePrivateDirectory(path: string): void {
   mkdirSync(path, { recursive: true, mode: 0o700 });
 }
 
+/** On Windows folders can't be flushed. */
 export function flushDirectory(path: string): void {
+  if (process.platform === "win32") return;
   const handle = openSync(path, "r");
   try {
     fsyncSync(handle);

@@ -30,8 +30,25 @@ async function installLauncher(directory: string, { bundle, node = process.execP
   await mkdir(directory, { recursive: true });
   await copyFile(bundle, join(directory, BUNDLE_NAME));
   await copyFile(join(dirname(bundle), CLIENT_NAME), join(directory, CLIENT_NAME));
+  if (process.platform === "win32") return installWindowsLauncher(directory, node);
   const launcher = join(directory, "pellowmarsh-gateway");
   await writeScript(launcher, [`exec ${shellQuoted(node)} "$(dirname "$0")/${BUNDLE_NAME}" "$@"`]);
+  return launcher;
+}
+
+/**
+ * Windows starts programs only. So this is Node.js itself under the gateway's name, which takes its first word for a script in
+ * the folder that it is started in, its own: there is one for every such word, and it puts the word back.
+ */
+async function installWindowsLauncher(directory: string, node: string) {
+  // Else the project's own manifest would make them modules.
+  await writeFile(join(directory, "package.json"), "{}");
+  for (const word of ["gateway", "recovery", "migrate", "models"]) {
+    const lines = [`process.argv.splice(2, 0, "${word}");`, `require("./${BUNDLE_NAME}");`];
+    await writeFile(join(directory, word), `${lines.join("\n")}\n`);
+  }
+  const launcher = join(directory, "pellowmarsh-gateway.exe");
+  await copyFile(node, launcher);
   return launcher;
 }
 

@@ -1,10 +1,12 @@
 /**
- * The lock of one profile: an abstract Unix socket. Only one process can bind its name, and the kernel frees it however
- * the holder dies.
+ * The lock of one profile: an abstract Unix socket, or a named pipe on Windows. Only one process can bind its name, and the
+ * kernel frees it however the holder dies.
  */
 import { connect, createServer, type Server } from "node:net";
 
-const nameOf = (fingerprint: string) => `\0pellowmarsh-profile-${fingerprint}`;
+const PLACE = process.platform === "win32" ? "\\\\.\\pipe\\" : "\0";
+
+const nameOf = (fingerprint: string) => `${PLACE}pellowmarsh-profile-${fingerprint}`;
 
 export class ProfileLock {
   readonly #server: Server;

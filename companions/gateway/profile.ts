@@ -51,6 +51,9 @@ export class Profile {
     } catch {
       // The home does not exist yet; its absolute path stands for it.
     }
-    return createHash("sha256").update(normalize(path)).digest("hex");
+    path = normalize(path);
+    // There one folder answers to its name in any letter case.
+    if (process.platform === "win32") path = path.toLowerCase();
+    return createHash("sha256").update(path).digest("hex");
   }
 }

@@ -5,7 +5,7 @@ import { once } from "node:events";
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, type Server } from "node:net";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { ControlDirectory } from "../common/control.ts";
 import { bundleGateway, installRuntime } from "./install.ts";
 import { startIdentity } from "./process-identity.ts";
@@ -99,6 +99,8 @@ export class TestProfile {
   /** Without an input, the program's stays open until the test ends it. */
   run(words: readonly string[], input: string | null = "", command = this.#launcher): ChildProcess {
     const child = spawn(command, words, {
+      // The shell starts it there, and on Windows it needs that.
+      cwd: dirname(command),
       env: {
         PATH: process.env.PATH,
         TEST_KEY: "sk-very-secret",

@@ -5,7 +5,7 @@
 import { randomUUID } from "node:crypto";
 import { cpSync, readdirSync, rmSync, statfsSync } from "node:fs";
 import { homedir } from "node:os";
-import { join, relative } from "node:path";
+import { basename, join, relative, sep } from "node:path";
 import {
   isDirectory,
   makePrivateDirectory,
@@ -191,7 +191,7 @@ function movedDirectories(source: Profile, target: Profile) {
   const transforms: { readonly key: string; readonly value: string }[] = [];
   for (const key of ["state_dir", "workspace_dir"] as const) {
     const path = configuredDirectory(config, key, source.home, homedir());
-    if (!path?.startsWith(`${source.home}/`)) continue;
+    if (!path?.startsWith(source.home + sep)) continue;
     const value = join(target.home, relative(source.home, path));
     text = editToml(text, [{ table: "", key, value }]);
     transforms.push({ key, value });
@@ -203,7 +203,7 @@ function movedDirectories(source: Profile, target: Profile) {
 async function replace(request: ImportRequest, report: Report, step: ImportStep): Promise<void> {
   const { kind, source, target } = request;
   forgetAbandonedImports(target);
-  const transaction = report.output_dir.split("/").at(-1) ?? "";
+  const transaction = basename(report.output_dir);
   const staging = join(target.userData, `${STAGING}${transaction}`);
   const home = new Profile(join(staging, "pellowmarsh"));
   const receipt = join(staging, "receipt");

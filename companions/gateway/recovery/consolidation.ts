@@ -5,7 +5,7 @@
 import { createHash, randomUUID } from "node:crypto";
 import { readdirSync, readFileSync, renameSync, rmSync, statSync } from "node:fs";
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { join, sep } from "node:path";
 import { parseArgs } from "node:util";
 import type { Control } from "../../common/control.ts";
 import {
@@ -97,7 +97,7 @@ function modelService(config: Buffer): unknown {
 function adapted(older: string, olderHome: string, own: string): string {
   const config = parseConfig(older) ?? {};
   const gone = (["state_dir", "workspace_dir"] as const).filter((key) =>
-    configuredDirectory(config, key, olderHome, homedir())?.startsWith(`${olderHome}/`),
+    configuredDirectory(config, key, olderHome, homedir())?.startsWith(olderHome + sep),
   );
   const privacy = record(parseConfig(own)?.privacy);
   const refused = REFUSALS.filter(({ key, value }) => privacy?.[key] === value);

@@ -1,7 +1,7 @@
 /** Repairs of a profile that an inspection advertises. Each runs under the profile's lock and leaves its cause gone. */
 import { randomUUID } from "node:crypto";
 import { existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
-import { basename, dirname, isAbsolute, join, resolve } from "node:path";
+import { basename, dirname, isAbsolute, join, resolve, sep } from "node:path";
 import {
   exists,
   flushDirectory,
@@ -115,7 +115,7 @@ interface Move {
 function parseMoves(profile: Profile, moves: unknown): Move[] | null {
   if (!Array.isArray(moves)) return null;
   const isInside = (path: unknown): path is string =>
-    typeof path === "string" && path === resolve(path) && path.startsWith(`${profile.userData}/`);
+    typeof path === "string" && path === resolve(path) && path.startsWith(profile.userData + sep);
   const parsed = moves.flatMap((move) => {
     const { from, to } = record(move) ?? {};
     return isInside(from) && isInside(to) ? [{ from, to }] : [];
