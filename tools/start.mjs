@@ -94,9 +94,12 @@ if ((options.headless || !hasDisplay) && !options["devtools-port"]) {
   }
 }
 
-/** An application that runs from its sources finds the gateway in a checkout, and the program that runs it in the path. */
+/**
+ * An application that runs from its sources finds the gateway in a checkout, and the program that runs it in the path. Whoever
+ * names a checkout of their own has both.
+ */
 async function checkoutEnvironment() {
-  if (!options.unpackaged) return {};
+  if (!options.unpackaged || process.env.PELLOWMARSH_DESKTOP_REPO_ROOT) return {};
   const { checkout, runnerDirectory } = await buildCheckout();
   return {
     PELLOWMARSH_DESKTOP_REPO_ROOT: checkout,
