@@ -51,8 +51,11 @@ const statusOf = (path: string) => stat(path).catch(() => null);
 const isOld = (status: Stats | null): status is Stats =>
   status !== null && Date.now() - status.mtimeMs > PRUNE_AGE_MS;
 
-/** Artifacts let nobody write. What does, the user has saved here from another program. */
-const isArtifact = ({ mode }: Stats) => (mode & 0o222) === 0;
+/**
+ * Artifacts let nobody write, and their time is a whole second. The rest the user has saved here from another program, some of
+ * it over an artifact: an editor that is told to do so leaves the mode as it was.
+ */
+const isArtifact = ({ mode, mtimeMs }: Stats) => (mode & 0o222) === 0 && mtimeMs % 1000 === 0;
 
 async function pruneArtifactCache(folder: string, isInUse: (path: string) => boolean): Promise<void> {
   const names = await readdir(folder).catch(() => []);

@@ -97,15 +97,22 @@ it.each([
   expect(dirname(await open("b"))).toBe(folder);
 });
 
-it("removes what earlier runs have opened, after a day, and never what the user has saved beside it", async () => {
+it("removes what earlier runs have opened, after a day, and never what the user has saved there", async () => {
   const usual = join(files.folder, "pellowmarsh-artifacts");
   writeFileSync(usual, "");
   const old = await open("old");
-  const aged = Date.now() / 1000 - 90_000;
-  const age = (...paths: readonly string[]) => paths.forEach((path) => void utimesSync(path, aged, aged));
-  const edited = join(dirname(old), "edited.html");
-  writeFileSync(edited, "<p>By hand");
-  age(old, edited, dirname(old));
+  const age = (...paths: readonly string[]) =>
+    paths.forEach((path) => {
+      const aged = statSync(path).mtimeMs / 1000 - 90_000;
+      utimesSync(path, aged, aged);
+    });
+  const savedBeside = join(dirname(old), "edited.html");
+  writeFileSync(savedBeside, "<p>By hand");
+  const savedOver = await open("edited");
+  chmodSync(savedOver, 0o600);
+  writeFileSync(savedOver, "<p>By hand");
+  chmodSync(savedOver, 0o400);
+  age(old, savedBeside, savedOver, dirname(old));
   await open("young");
   expect(existsSync(old)).toBe(true);
 
@@ -114,7 +121,7 @@ it("removes what earlier runs have opened, after a day, and never what the user 
   const recent = await open("a", "", next);
   expect(dirname(recent)).not.toBe(dirname(old));
   while (existsSync(old)) await new Promise((resolve) => setTimeout(resolve, 5));
-  expect(readdirSync(dirname(old))).toHaveLength(2);
+  expect(readdirSync(dirname(old))).toHaveLength(3);
 });
 
 it("gives every title a name that fits the disk, and the ending of its type", async () => {

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { rm, writeFile } from "node:fs/promises";
+import { rm, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { fitFileName, MAX_NAME_BYTES } from "../core/fit-file-name.ts";
 import { messageOf } from "../core/message-of.ts";
@@ -45,6 +45,9 @@ export class ArtifactOpener {
       try {
         // Whoever changes it has to save it elsewhere: nobody would look for their work here.
         await writeFile(path, bytes, { mode: 0o400, flag: "wx" });
+        // By such a time the clean-up tells it from one that somebody has changed all the same.
+        const wholeSecond = Math.trunc(Date.now() / 1000);
+        await utimes(path, wholeSecond, wholeSecond);
       } catch (error) {
         // Half of it is of no use, and would keep a full disk full.
         await rm(path, { force: true }).catch(() => {});
