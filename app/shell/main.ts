@@ -28,7 +28,7 @@ import { chooseUserDataDirectory } from "./launch/user-data-directory.ts";
 import { createOpening } from "./opening/opening.ts";
 import { createQuit } from "./quit/quit.ts";
 import { settingsGatewayOf } from "./settings-gateway.ts";
-import { realProcess, type ShellProcess } from "./shell-process.ts";
+import { keepLoopbackDirect, realProcess, type ShellProcess } from "./shell-process.ts";
 
 /**
  * Makes the whole application and starts it: each room once, in the order in which they stand on each other. Before the
@@ -41,6 +41,7 @@ import { realProcess, type ShellProcess } from "./shell-process.ts";
  * - `quit`: closing the window, the tray, the end of the system's session, the quit
  */
 export function startShell(platform: Platform, process: ShellProcess = realProcess): void {
+  keepLoopbackDirect(process.environment);
   platform.schemes.declareSchemes([DESKTOP_RENDERER_SCHEME, "pellowmarsh-artifact"]);
   if (!chooseUserDataDirectory(platform)) return;
   const { application } = platform;

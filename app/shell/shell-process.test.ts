@@ -1,13 +1,9 @@
-import { afterEach, expect, it, vi } from "vitest";
-import { realProcess } from "./shell-process.ts";
+import { expect, it } from "vitest";
+import { keepLoopbackDirect } from "./shell-process.ts";
 
-afterEach(() => vi.unstubAllEnvs());
-
-const VARIABLES = ["HTTP_PROXY", "HTTPS_PROXY", "ALL_PROXY", "NO_PROXY"];
 const PROXY = { https_proxy: "http://proxy:1" };
 const OURS = "localhost,127.0.0.1,::1";
-// Windows knows only one spelling.
-it.skipIf(process.platform === "win32").each([
+it.each([
   ["nothing without a proxy", { HTTP_PROXY: "" }, {}],
   ["this computer", PROXY, { NO_PROXY: OURS }],
   [
@@ -22,8 +18,7 @@ it.skipIf(process.platform === "win32").each([
   ],
   ["everything, as before", { ...PROXY, no_proxy: "*" }, { no_proxy: "*" }],
 ])("keeps from a proxy: %s", (_, given, expected) => {
-  for (const name of VARIABLES.flatMap((each) => [each, each.toLowerCase()])) vi.stubEnv(name, undefined);
-  for (const [name, value] of Object.entries(given)) vi.stubEnv(name, value);
-  const { NO_PROXY, no_proxy } = realProcess.environment;
-  expect({ NO_PROXY, no_proxy }).toEqual(expected);
+  const environment = { ...given };
+  keepLoopbackDirect(environment);
+  expect(environment).toEqual({ ...given, ...expected });
 });

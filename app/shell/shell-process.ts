@@ -4,7 +4,7 @@ import type { UpdateOutside } from "../update/updates.ts";
 
 /** What the shell takes from its own process, so that a test can start it beside others. */
 export interface ShellProcess {
-  readonly environment: Readonly<NodeJS.ProcessEnv>;
+  readonly environment: NodeJS.ProcessEnv;
   readonly commandLine: readonly string[];
   readonly clock: Clock;
   /** There is neither a screen nor another way to answer a question. */
@@ -25,9 +25,7 @@ export interface ShellProcess {
 }
 
 export const realProcess: ShellProcess = {
-  get environment() {
-    return keepLoopbackDirect(process.env);
-  },
+  environment: process.env,
   commandLine: process.argv,
   clock: systemClock,
   onSignal(listener) {
@@ -44,9 +42,9 @@ const LOOPBACK = ["localhost", "127.0.0.1", "::1"];
  * Many clients, also those of the gateway, send requests for this computer to a proxy, tokens included, unless they are told
  * not to. Where no variable names a proxy, it stays as it is: some would then overlook the system's own.
  */
-function keepLoopbackDirect(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+export function keepLoopbackDirect(environment: NodeJS.ProcessEnv): void {
   const isProxy = (name: string) => /^(?:https?|all)_proxy$/i.test(name) && environment[name] !== "";
-  if (!Object.keys(environment).some(isProxy)) return environment;
+  if (!Object.keys(environment).some(isProxy)) return;
   // Where both stand, some clients read the one, and some the other.
   const names = ["no_proxy", "NO_PROXY"].filter((name) => environment[name] !== undefined);
   for (const name of names.length > 0 ? names : ["NO_PROXY"]) {
@@ -55,5 +53,4 @@ function keepLoopbackDirect(environment: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
     const missing = LOOPBACK.filter((host) => !hosts.split(/[\s,]+/).includes(host));
     environment[name] = [hosts, ...missing].filter(Boolean).join(",");
   }
-  return environment;
 }
