@@ -1,7 +1,7 @@
 import { dirname } from "node:path";
 import type { Clipboard } from "../../app/platform/clipboard.ts";
 import type { FileManager } from "../../app/platform/file-manager.ts";
-import { type Command, openCommands, revealCommands, runFirst } from "../common/desktop-commands.ts";
+import { type Command, openCommand, revealCommands, runFirst } from "../common/desktop-commands.ts";
 import type { Boxes } from "./boxes.ts";
 import type { Browser, Target, TargetOwner } from "./browser.ts";
 import type { Browsers } from "./browsers.ts";
@@ -45,7 +45,7 @@ export class OutsideWorld implements Clipboard, FileManager {
   async openLink(address: string): Promise<void> {
     const { browsers, desk, headless, storages } = this.#deps;
     desk.note("openLink", address);
-    if (!/^https?:/i.test(address)) return this.#hand(openCommands(address), address);
+    if (!/^https?:/i.test(address)) return this.#hand([openCommand(address)], address);
     const browser = browsers.windows;
     const context = await storages.openStorage("system browser").contextIn(browser);
     const target = await browser.createPage(address, context);
@@ -60,13 +60,13 @@ export class OutsideWorld implements Clipboard, FileManager {
 
   async openPath(path: string): Promise<string> {
     this.#deps.desk.note("openPath", path);
-    await this.#hand(openCommands(path), path);
+    await this.#hand([openCommand(path)], path);
     return "";
   }
 
   revealPath(path: string): void {
     this.#deps.desk.note("revealPath", path);
-    void this.#hand([...revealCommands(path), ...openCommands(dirname(path))], path);
+    void this.#hand([...revealCommands(path), openCommand(dirname(path))], path);
   }
 
   /** Whoever cannot be shown something is told where it is. */

@@ -4,14 +4,14 @@ import { pathToFileURL } from "node:url";
 /** A program and what it is given. */
 export type Command = readonly [string, ...string[]];
 
-/** Ways to open a file, a folder or an address with the program that the user has chosen for it, the best first. */
-export function openCommands(target: string, platform = process.platform): readonly Command[] {
-  if (platform === "darwin") return [["open", target]];
-  if (platform === "win32") return [["explorer", target]];
-  return [
-    ["xdg-open", target],
-    ["gio", "open", target],
-  ];
+/**
+ * Opens a file, a folder or an address with the program that the user has chosen for it. There is no second way: where that
+ * program fails, it would be started twice.
+ */
+export function openCommand(target: string, platform = process.platform): Command {
+  if (platform === "darwin") return ["open", target];
+  if (platform === "win32") return ["explorer", target];
+  return ["xdg-open", target];
 }
 
 /** Ways to show a file in its folder. */
