@@ -3,7 +3,7 @@ import { type ModelRoutingMode, modelRoutingModeAllowed } from "../catalogs/rout
 import { type DesktopCredential, normalizeDesktopCredential } from "../credential/desktop-credential.ts";
 import { isKeyVariable } from "../credential/key-variable.ts";
 import { ROUTER_TABLE } from "./router-toml.ts";
-import { readTomlTable } from "./toml-scanner.ts";
+import { readTomlTable, withTomlTable } from "./toml-scanner.ts";
 import { type TomlTable, tomlTableOf, tomlTextOf } from "./toml-text.ts";
 
 type Service = Pick<DesktopCredential, "provider" | "model" | "baseUrl">;
@@ -59,15 +59,24 @@ export function credentialOfConfigText(text: string): DesktopCredential {
   return credentialOfConfig(Object.fromEntries(names.map((name) => [name, readTomlTable(text, name) ?? {}])));
 }
 
-/**
- * Whether a key is all that the file lacks: it names a service, no variable that couldn't bring the key, and no `api_key`, also
- * not an empty one, which the gateway would take instead.
- */
+/** Whether a key is all that the file lacks: it names a service, and no variable that couldn't bring the key. */
 export function lacksOnlyKey(text: string): boolean {
   const llm = readTomlTable(text, "llm") ?? {};
-  const variable = llm.api_key_env;
-  const canBringKey = variable === undefined || isKeyVariable(tomlTextOf(variable).trim());
-  return serviceOf(llm).provider !== "" && llm.api_key === undefined && canBringKey;
+  const variable = tomlTextOf(llm.api_key_env).trim();
+  return serviceOf(llm).provider !== "" && (variable === "" || isKeyVariable(variable));
+}
+
+/**
+ * The file without an `api_key` and a variable that brings none. Also empty ones keep the gateway from the key that it is given,
+ * and so they stay in a file that names no service.
+ */
+export function withoutOwnKey(text: string): string {
+  const llm = readTomlTable(text, "llm") ?? {};
+  const bringsKey = isKeyVariable(tomlTextOf(llm.api_key_env).trim());
+  const dropped = bringsKey ? ["api_key"] : ["api_key", "api_key_env"];
+  if (!serviceOf(llm).provider || !dropped.some((name) => Object.hasOwn(llm, name))) return text;
+  const kept = Object.entries(llm).filter(([name]) => !dropped.includes(name));
+  return withTomlTable(text, "llm", Object.fromEntries(kept));
 }
 
 /** TOML's exact integers as numbers: a credential is kept as JSON. */

@@ -9,7 +9,7 @@ import {
   parseDesktopTelemetryConsent,
   SCOPED_KEYS,
 } from "./telemetry-consent.ts";
-import { desktopTomlStructure, readTomlTable, tomlPathRoot } from "./toml-scanner.ts";
+import { desktopTomlStructure, readTomlTable, withTomlTable } from "./toml-scanner.ts";
 import { isToml, parseToml, tomlTableLines, tomlTableOf } from "./toml-text.ts";
 
 const TABLE = "privacy";
@@ -79,27 +79,5 @@ export function withPrivacyChoice(
   const others = Object.entries(readTomlTable(raw, TABLE) ?? {}).filter(
     ([key]) => !isSwitch(key) && !SCOPED_KEYS.has(key),
   );
-  const table = tomlTableLines(TABLE, { ...tomlTableOf(chosen), ...Object.fromEntries(others) });
-
-  const lineEnd = raw.includes("\r\n") ? "\r\n" : "\n";
-  const text = table.map((line) => line + lineEnd).join("");
-  const rows = raw.split(/(?<=\n)/);
-  const kept: string[] = [];
-  let section: string | null = null;
-  let belongs = false;
-  let place = -1;
-  for (const [index, line] of desktopTomlStructure(raw).entries()) {
-    section = line.section ?? section;
-    // Comments stay: one above a header may belong to the table that follows.
-    if (!line.startsInValue) {
-      const isStatement = line.section !== null || line.key !== null;
-      belongs = isStatement && tomlPathRoot(section ?? line.key ?? "") === TABLE;
-    }
-    if (belongs && line.section !== null && place < 0) place = kept.length;
-    if (!belongs) kept.push(rows[index] ?? "");
-  }
-  if (place >= 0) return [...kept.slice(0, place), text, ...kept.slice(place)].join("");
-  const before = kept.join("");
-  const gap = before.trim() === "" ? "" : before.endsWith("\n") ? lineEnd : lineEnd.repeat(2);
-  return before + gap + text;
+  return withTomlTable(raw, TABLE, { ...tomlTableOf(chosen), ...Object.fromEntries(others) });
 }

@@ -2,7 +2,7 @@
  * Finds the headers and assignments of a TOML text line by line, so that a part of a file can be replaced while the rest
  * stays as its owner wrote it. It never fails, but in a faulty file an open list or string can hide the headers after it.
  */
-import { parseToml, type TomlTable, tomlTableOf } from "./toml-text.ts";
+import { parseToml, type TomlTable, tomlTableLines, tomlTableOf } from "./toml-text.ts";
 
 /** One line. Key paths are joined with U+0000, so that a dot inside a quoted key stays part of it. */
 export interface TomlLine {
@@ -71,6 +71,33 @@ export function readTomlTable(raw: string, name: string): TomlTable | null {
   } catch {
     return null;
   }
+}
+
+/** The whole file with other values in one top-level table, in whatever form it stood there. Every other line keeps its bytes. */
+export function withTomlTable(raw: string, name: string, table: TomlTable): string {
+  const lineEnd = raw.includes("\r\n") ? "\r\n" : "\n";
+  const text = tomlTableLines(name, table)
+    .map((line) => line + lineEnd)
+    .join("");
+  const rows = raw.split(/(?<=\n)/);
+  const kept: string[] = [];
+  let section: string | null = null;
+  let belongs = false;
+  let place = -1;
+  for (const [index, line] of desktopTomlStructure(raw).entries()) {
+    section = line.section ?? section;
+    // Comments stay: one above a header may belong to the table that follows.
+    if (!line.startsInValue) {
+      const isStatement = line.section !== null || line.key !== null;
+      belongs = isStatement && tomlPathRoot(section ?? line.key ?? "") === name;
+    }
+    if (belongs && line.section !== null && place < 0) place = kept.length;
+    if (!belongs) kept.push(rows[index] ?? "");
+  }
+  if (place >= 0) return [...kept.slice(0, place), text, ...kept.slice(place)].join("");
+  const before = kept.join("");
+  const gap = before.trim() === "" ? "" : before.endsWith("\n") ? lineEnd : lineEnd.repeat(2);
+  return before + gap + text;
 }
 
 /** The index after the string that begins at `start`; the end of the text when the string stays open. */

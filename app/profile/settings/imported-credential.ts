@@ -2,6 +2,7 @@
 import type { DesktopLog } from "../../core/desktop-log.ts";
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
 import type { DesktopWriterAdmission } from "../../core/writer-admission.ts";
+import { withoutOwnKey } from "../config-toml/model-service.ts";
 import {
   applyDesktopTelemetryConsentPayload,
   carriesTelemetryConsentChoice,
@@ -79,7 +80,7 @@ export class ImportedCredentialSave {
       const inspection = await transaction.preflightDesktopConfigWrite(profile);
       const pair = {
         expected_config: config,
-        config: candidate,
+        config: apiKey ? withoutOwnKey(candidate) : candidate,
         expected_credential: expectedCredential,
         credential: serializeDesktopCredential(credential),
       };

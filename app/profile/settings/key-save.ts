@@ -1,5 +1,5 @@
 import type { DesktopLog } from "../../core/desktop-log.ts";
-import { credentialOfConfig } from "../config-toml/model-service.ts";
+import { credentialOfConfig, withoutOwnKey } from "../config-toml/model-service.ts";
 import { parseDesktopNetworkObservabilityPrivacyConfig } from "../config-toml/privacy-toml.ts";
 import { parseSavedConfig, tomlTableOf, tomlTextOf } from "../config-toml/toml-text.ts";
 import type { CredentialStore } from "../credential/credential-store.ts";
@@ -28,8 +28,9 @@ export function namesOnlyKey(payload: DesktopSettingsPayload): boolean {
 }
 
 /**
- * Saves a key and nothing else: `config.toml` keeps its bytes, and the key is for the provider that it names now. So it is for an
- * imported profile, where everything else is changed in that file, by the Control UI, and for the first key beside any file.
+ * Saves a key and nothing else: `config.toml` loses no more than a key of its own, and the new one is for the provider that it
+ * names now. So it is for an imported profile, where everything else is changed in that file, by the Control UI, and for the
+ * first key beside any file.
  */
 export async function saveKeyAlone(
   deps: KeySaveDeps,
@@ -49,6 +50,7 @@ export async function saveKeyAlone(
   const prepare = (text: string | null): PreparedSettings & { readonly config: string } => {
     if (text === null) throw importedConfigMissingError();
     const saved = parseSavedConfig(text, "saving settings");
+    const config = withoutOwnKey(text);
     const llm = tomlTableOf(saved.llm);
     const apiKeyEnv = tomlTextOf(llm.api_key_env).trim();
     if (apiKeyEnv && !isKeyVariable(apiKeyEnv)) {
@@ -62,7 +64,7 @@ export async function saveKeyAlone(
         encryption: secret.encryption,
         disableNetworkObservability: parseDesktopNetworkObservabilityPrivacyConfig(text) === true,
       };
-      return { credential, credentialText: serializeDesktopCredential(credential), config: text };
+      return { credential, credentialText: serializeDesktopCredential(credential), config };
     }
     const connection = {
       provider: tomlTextOf(llm.provider).trim() || existing.provider,
@@ -74,7 +76,7 @@ export async function saveKeyAlone(
     const { importTransactionId, createdAt } = existing;
     const built = credentials.buildImportedDesktopCredential(connection, importTransactionId, apiKey);
     const credential = { ...built, createdAt };
-    return { credential, credentialText: serializeDesktopCredential(credential), config: text };
+    return { credential, credentialText: serializeDesktopCredential(credential), config };
   };
   // What can't be done is refused before the gateway stops for it.
   prepare(config);
