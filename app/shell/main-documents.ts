@@ -28,6 +28,8 @@ export class MainDocuments {
       if (!isTopFrame) return;
       if (status >= 400) this.#blank.add(window);
       else this.#blank.delete(window);
+      // The mouse's back button would lead to the document before ours, and take all browser tabs away without a question.
+      if (this.#coming !== null) window.page.clearHistory();
       const isOurs = isDesktopRendererDocumentUrl(url) || url.startsWith("file:");
       // The engine is still busy with the document that it has just told of.
       if (!isOurs) setImmediate(() => this.#bringBack(window));

@@ -303,6 +303,36 @@ test("an embedded view is drawn into its window, and takes clicks, keys and anot
   window.destroy();
 });
 
+test("the mouse's back button leaves the window where it is, and goes back in the embedded view under it", async () => {
+  const { storages } = host.platform;
+  await storages.mainStorage.serve("pellowmarsh-app", async () => html(""));
+  const storage = storages.openStorage("back");
+  await storage.serve("pellowmarsh-artifact", async () => html(""));
+  const window = await openWindow();
+  const { devTools } = window.page;
+  devTools.attach("1.3");
+  const goBack = async (x: number) => {
+    for (const type of ["mousePressed", "mouseReleased"]) {
+      await devTools.send("Input.dispatchMouseEvent", { type, x, y: 150, button: "back", clickCount: 1 });
+    }
+  };
+  let loads = 0;
+  window.page.navigationStarted.listen(() => loads++);
+  await goBack(50);
+  await wait(300);
+  expect([window.page.url, loads]).toEqual([HOME, 0]);
+
+  const view = await showView(window, storage, 100);
+  await view.page.load("pellowmarsh-artifact://two/");
+  // The window's page may have steps of its own.
+  await window.page.runScript("history.pushState(null, '', '/chat')");
+  await goBack(150);
+  await until(() => view.page.url === "pellowmarsh-artifact://one/");
+  await wait(300);
+  expect(window.page.url).toBe(`${HOME}chat`);
+  window.destroy();
+});
+
 test("the user drags over an embedded view: words, a slider, a thing from one place to another", async () => {
   const { storages } = host.platform;
   await storages.mainStorage.serve("pellowmarsh-app", async () => html(""));

@@ -48,6 +48,12 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
     this.#windows = windows;
     this.options = options;
     this.page = new ChromiumPage({ ...parts, place: this, options: options.page });
+    // The browser would lead the user back to the empty page with which it opens a window.
+    const stop = this.page.navigationCommitted.listen(({ isTopFrame }) => {
+      if (!isTopFrame) return;
+      stop();
+      this.page.clearHistory();
+    });
     this.page.target.ready
       .then(() => {
         this.bounds = { ...this.bounds };

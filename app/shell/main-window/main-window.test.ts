@@ -166,6 +166,8 @@ describe("the main window's page", () => {
     page.navigate(other);
     await settle();
     expect([page.url, released]).toEqual([other, before + 1]);
+    // The mouse's back button asks nobody.
+    expect(page.canGoBack).toBe(false);
   });
 });
 

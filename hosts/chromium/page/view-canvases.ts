@@ -133,7 +133,11 @@ export class ViewCanvases {
     // A drag that leaves the view still belongs to it.
     element.addEventListener("pointerdown", (event) => element.setPointerCapture(event.pointerId));
     element.addEventListener("mousedown", (event) => pass("mousePressed", event));
-    element.addEventListener("mouseup", (event) => pass("mouseReleased", event));
+    element.addEventListener("mouseup", (event) => {
+      // Else the browser would also go back or forward in the window.
+      if (event.button > 2) event.preventDefault();
+      pass("mouseReleased", event);
+    });
     element.addEventListener("mousemove", (event) => pass("mouseMoved", event));
     // Else what opens under the mouse would stay open.
     element.addEventListener("mouseleave", (event) => pass("mouseMoved", event));
