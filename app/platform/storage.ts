@@ -8,8 +8,8 @@ export interface Storages {
   /** In memory, without HTTP cache. A new name is a new, empty storage; views may share one. It lasts until it is released. */
   openStorage(name: string): Storage;
   /**
-   * The application makes no page there any more. Stored data, cache and logins go, and after the last page and download
-   * the rules too. Waits for none of these two, and never rejects.
+   * The application makes no page there any more. Stored data, cache and logins go once what the pages have sent last has had
+   * its time, and after the last page and download the rules too. Waits for nothing of this, and never rejects.
    */
   release(storage: Storage): Promise<void>;
   /** Screens and windows, without pictures. Where the system insists on asking the user itself, one stands for all. */

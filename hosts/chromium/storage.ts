@@ -3,7 +3,7 @@ import type { Protocol } from "devtools-protocol";
 import { Signal } from "../../app/core/signal.ts";
 import type { SchemeName } from "../../app/platform/schemes.ts";
 import type { CaptureSource, Storage, StorageRules, Storages } from "../../app/platform/storage.ts";
-import { Needs } from "../common/needs.ts";
+import { Needs, whenLastWordsAreOut } from "../common/needs.ts";
 import type { Browser } from "./browser.ts";
 import { type Certificate, makeCertificate } from "./certificate.ts";
 import type { ChromiumDownload } from "./download-item.ts";
@@ -182,12 +182,7 @@ export class ChromiumStorages implements Storages {
     if (!released || released !== storage) return;
     this.#opened.delete(storage.name);
     this.#released.add(released);
-    // The browser would not survive the end of a storage in which a page is still opening, and a download would end with it.
-    const ended = released.needs.whenOver().then(async () => {
-      await released.end();
-      this.#released.delete(released);
-    });
-    if (released.needs.areOver) await ended;
+    void this.#end(released);
   }
 
   /** The storage that a browser knows by this name. */
@@ -212,6 +207,14 @@ export class ChromiumStorages implements Storages {
 
   get #all(): readonly ChromiumStorage[] {
     return [...this.#opened.values(), ...this.#released];
+  }
+
+  async #end(released: ChromiumStorage): Promise<void> {
+    await whenLastWordsAreOut();
+    // The browser would not survive the end of a storage in which a page is still opening, and a download would end with it.
+    await released.needs.whenOver();
+    await released.end();
+    this.#released.delete(released);
   }
 
   #make(name: string): ChromiumStorage {

@@ -47,6 +47,8 @@ export interface Deeds {
   post(page: Page, path: string, body: string): Promise<{ readonly status: number; readonly text: string }>;
   /** The page asks a server; null when it gets no answer. */
   get(page: Page, url: string): Promise<WebAnswer | null>;
+  /** The page will tell its server something as it is left. */
+  saveWhenLeft(page: Page, url: string): Promise<void>;
   /** Whether the page gets a WebSocket there. */
   connect(page: Page, url: string): Promise<boolean>;
   /** The user lets the page have the whole screen, or it gives it back. */

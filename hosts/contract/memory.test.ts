@@ -151,6 +151,7 @@ describeHost("memory", async (): Promise<HostUnderTest> => {
         const { status, headers } = response;
         return { status, text: await response.text(), headers: Object.fromEntries(headers) };
       },
+      saveWhenLeft: async (page, url) => void page.destroyed.listen(() => fetch(url)),
       connect: (page, url) => memory(page).connect(url),
       fillScreen: async (page, on) => memory(page).fullScreenChanged.raise({ entered: on }),
       begin: async (page) => {

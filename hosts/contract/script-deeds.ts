@@ -163,6 +163,10 @@ export const scriptDeeds: Omit<Deeds, "decide"> = {
     return answer as WebAnswer | null;
   },
 
+  async saveWhenLeft(page, url) {
+    await run(page, `addEventListener("pagehide", () => navigator.sendBeacon(${json(url)}, "draft")); 0`);
+  },
+
   async connect(page, url) {
     const isOpen = await run(
       page,

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import type { DownloadItem, StorageRules } from "../../app/platform/storage.ts";
 import { failureOf, PAGE, type Scenario, until } from "./kit.ts";
 import { openSite } from "./site.ts";
@@ -239,6 +240,21 @@ export const storageScenarios: readonly Scenario[] = [
       assert.equal(asked, 2);
       assert.equal((await get(next, `${origin}/refused`))?.text, "fine");
       next.close({ askPage: false });
+      site.close();
+    },
+  },
+  {
+    name: "what a page saves as it is closed arrives, although nobody needs its storage any more",
+    async run(host) {
+      // A rule may look things up first.
+      const request = () => wait(50, "allow" as const);
+      const site = await openSite(host, "saving", () => ({ request }));
+      const { origin, page, storage, received } = site;
+      await host.deeds.saveWhenLeft(page, `${origin}/saved`);
+      page.close({ askPage: false });
+      await until(() => page.isDestroyed, "the closed page");
+      await host.platform.storages.release(storage);
+      await until(() => received.includes("/saved"), "what the page has saved");
       site.close();
     },
   },

@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import { app, type Session } from "electron";
-import { beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { Signal } from "../../app/core/signal.ts";
 import { Pages } from "./pages.ts";
 import { ElectronStorages } from "./storage.ts";
@@ -47,9 +47,13 @@ vi.mock("electron", () => ({
 
 let storages: ElectronStorages;
 beforeEach(() => {
+  vi.useFakeTimers();
   partitions.length = 0;
   app.removeAllListeners();
   storages = new ElectronStorages(() => null);
+});
+afterEach(() => {
+  vi.useRealTimers();
 });
 const session = (of: { readonly session: Session }) => of.session as unknown as FakeSession;
 
@@ -63,6 +67,10 @@ test("gives a partition out again once it is as good as new", async () => {
   const closed = new Signal<void>();
   first.needs.until(closed);
   await storages.release(first);
+  // What its pages have sent last is still on its way, with their cookies.
+  await vi.advanceTimersByTimeAsync(2500);
+  expect(done).toEqual([]);
+  await vi.advanceTimersByTimeAsync(500);
   // Its page still lives, so its rules hold.
   expect([done, storages.openStorage("second").session === first.session]).toEqual([
     ["clearStorageData", "clearCache", "clearAuthCache"],
@@ -89,6 +97,7 @@ test.each(["closeAllConnections", "clearStorageData", "clearCache", "clearAuthCa
     first.setRules({});
     session(first).failing.add(failing);
     await storages.release(first);
+    await vi.advanceTimersByTimeAsync(3000);
     expect(storages.openStorage("second").session).not.toBe(first.session);
     expect(session(first).eventNames()).toEqual([]);
   },

@@ -2,7 +2,7 @@ import { app, desktopCapturer, type Session, session, type WebContents } from "e
 import { Signal } from "../../app/core/signal.ts";
 import type { SchemeName } from "../../app/platform/schemes.ts";
 import type { CaptureSource, Storage, StorageRules, Storages } from "../../app/platform/storage.ts";
-import { Needs } from "../common/needs.ts";
+import { Needs, whenLastWordsAreOut } from "../common/needs.ts";
 import { credentialsOf, fetchOneHop } from "./fetch-one-hop.ts";
 import type { ElectronPage } from "./page.ts";
 import { applyRules, describeRequest, dropRules } from "./storage-rules.ts";
@@ -181,12 +181,7 @@ export class ElectronStorages implements Storages {
     const released = this.#opened.get(storage.name);
     if (!released || released !== storage) return;
     this.#opened.delete(storage.name);
-    // What a site has stored does not wait for a download, which may take hours.
-    await released.clear();
-    const ended = released.needs.whenOver().then(async () => {
-      if (await released.end()) this.#free.push(released.session);
-    });
-    if (released.needs.areOver) await ended;
+    void this.#end(released);
   }
 
   async listCaptureSources(): Promise<readonly CaptureSource[]> {
@@ -195,6 +190,14 @@ export class ElectronStorages implements Storages {
       thumbnailSize: { width: 0, height: 0 },
     });
     return sources.map(({ id, name }) => ({ id, name }));
+  }
+
+  async #end(released: ElectronStorage): Promise<void> {
+    await whenLastWordsAreOut();
+    // What a site has stored does not wait for a download, which may take hours.
+    await released.clear();
+    await released.needs.whenOver();
+    if (await released.end()) this.#free.push(released.session);
   }
 
   /** The main storage when none is named. */
