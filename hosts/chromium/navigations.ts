@@ -36,9 +36,10 @@ export class Navigations {
     this.#news = news;
   }
 
-  /** Another document is on its way to the top frame. */
+  /** A server has still to answer with another document for the top frame. */
   get isLeaving(): boolean {
-    return [...this.#steps.values()].some(({ frame, state }) => !frame.parent && state === "under way");
+    const steps = [...this.#steps.values()];
+    return steps.some(({ frame, state, status }) => !frame.parent && state === "under way" && status === -1);
   }
 
   started(loaderId: string, url: string, frame: ChromiumFrame): void {
