@@ -277,6 +277,21 @@ test("an embedded view is drawn into its window, and takes clicks, keys and anot
   await until(() => view.page.isFocused);
   await type("a");
   await until(async () => (await written()) === "aa");
+
+  // Who writes elsewhere in the window meanwhile goes on there.
+  window.hide();
+  view.isVisible = false;
+  await until(() => !view.page.isFocused);
+  window.show();
+  await window.page.runScript(
+    "document.body.append(document.createElement('input')); document.querySelector('input').focus()",
+  );
+  view.isVisible = true;
+  await wait(300);
+  await type("b");
+  expect(await window.page.runScript("document.querySelector('input').value")).toBe("b");
+  await click(160, 150);
+  await until(() => view.page.isFocused);
   await view.page.runScript("field.value = 'a'");
 
   // The owner's zoom leaves the view where it is; the view's own zoom moves what is in it.

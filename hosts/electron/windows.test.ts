@@ -1,6 +1,7 @@
 import { EventEmitter } from "node:events";
 import type { BrowserWindow, BrowserWindowConstructorOptions } from "electron";
 import { afterEach, expect, test, vi } from "vitest";
+import { Signal } from "../../app/core/signal.ts";
 import type { Bounds } from "../../app/platform/events.ts";
 import type { ElectronPage } from "./page.ts";
 import type { Pages } from "./pages.ts";
@@ -26,6 +27,7 @@ vi.mock("electron", async () => {
   return { BrowserWindow, screen: { getPrimaryDisplay: () => LAPTOP, getDisplayMatching } };
 });
 afterEach(() => vi.unstubAllGlobals());
+const pageOfWindow = () => ({ pressed: new Signal<void>() }) as unknown as ElectronPage;
 
 test.each([
   ["hides once it has come out of full screen", false, ["leave", "hide"]],
@@ -41,7 +43,7 @@ test.each([
     show: () => asked.push("show"),
     hide: () => asked.push("hide"),
   });
-  const window = new ElectronWindow(native as unknown as BrowserWindow, {} as ElectronPage);
+  const window = new ElectronWindow(native as unknown as BrowserWindow, pageOfWindow());
   window.hide();
   expect([window.isVisible, asked]).toEqual([false, ["leave"]]);
   if (isWantedAgain) window.show();
@@ -56,7 +58,7 @@ test("a view that had the keyboard gets it back when the user returns, and not b
     isFocused: () => true,
     contentView: { addChildView: () => {} },
   });
-  const own = {} as ElectronPage;
+  const own = pageOfWindow();
   const window = new ElectronWindow(native as unknown as BrowserWindow, own);
   const focus = vi.fn();
   const page = { focus, owner: null } as unknown as ElectronPage;
@@ -82,10 +84,20 @@ test("a view that had the keyboard gets it back when the user returns, and not b
   view.isVisible = true;
   window.viewShown(view as ElectronView);
   expect(focus).toHaveBeenCalledTimes(2);
+
+  // Not after the user has gone on in the window's own page.
+  window.tookKeyboard(page);
+  native.emit("minimize");
+  view.isVisible = false;
+  leaveAndReturn();
+  (own.pressed as Signal<void>).raise();
+  view.isVisible = true;
+  window.viewShown(view as ElectronView);
+  expect(focus).toHaveBeenCalledTimes(2);
 });
 
 test("a window opens whole on its parent's display, and never wants more room than there is", () => {
-  const pages = { recipe: () => ({}), make: () => ({}) } as unknown as Pages;
+  const pages = { recipe: () => ({}), make: pageOfWindow } as unknown as Pages;
   const windows = new ElectronWindows(pages);
   const page = { devTools: false, dialogs: "off", spellCheck: false } as const;
   const setUp = { size: { width: 1040, height: 820 }, minimumSize: { width: 900, height: 720 }, page };

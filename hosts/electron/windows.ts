@@ -30,6 +30,10 @@ export class ElectronWindow extends WindowSignals implements AppWindow {
     this.native = native;
     this.page = page;
     page.owner = this;
+    page.pressed.listen(() => {
+      // The user goes on here, so no view that comes back takes the keyboard.
+      this.#keyboardBefore = null;
+    });
     native.once("ready-to-show", () => this.readyToShow.raise());
     native.on("close", (event) => {
       if (refused(this.closing, {})) event.preventDefault();

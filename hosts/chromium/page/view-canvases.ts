@@ -70,7 +70,8 @@ export class ViewCanvases {
       border-radius:${place.radius}px;cursor:${element.style.cursor}`;
     if (this.#keyboardBefore !== place.view) return;
     this.#keyboardBefore = null;
-    element.focus({ preventScroll: true });
+    // The user may write elsewhere by now.
+    if (document.activeElement === document.body) element.focus({ preventScroll: true });
   }
 
   #make(view: number): Canvas {
