@@ -133,6 +133,8 @@ export class Browsers {
     const { chooseSavePath, locale, log } = this.#options;
     return new Browser({
       profileDir: join(this.#folder(), name),
+      // For pages of strangers the application asks the user itself.
+      keepsLinks: held === "everything",
       flags: async () => [
         `--ignore-certificate-errors-spki-list=${trusted.join()}`,
         `--lang=${locale}`,

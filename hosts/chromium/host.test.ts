@@ -348,6 +348,46 @@ test("the mouse's back button leaves the window where it is, and goes back in th
   window.destroy();
 });
 
+test("a link to another program is the application's affair, and the page stays usable", async () => {
+  const { storages } = host.platform;
+  await storages.mainStorage.serve("pellowmarsh-app", async () => html(""));
+  const storage = storages.openStorage("links");
+  await storage.serve("pellowmarsh-artifact", async () =>
+    html(`<a href="tel:112">Call</a><input id="field">`),
+  );
+  const window = await openWindow();
+  const { page } = await showView(window, storage, 0);
+  const { devTools } = window.page;
+  devTools.attach("1.3");
+  const click = async (id: string) => {
+    const place = await page.runScript(`{
+      const { x, y, width, height } = document.querySelector("${id}").getBoundingClientRect();
+      ({ x: x + width / 2, y: y + height / 2 });
+    }`);
+    for (const type of ["mousePressed", "mouseReleased"]) {
+      await devTools.send("Input.dispatchMouseEvent", {
+        type,
+        ...Object(place),
+        button: "left",
+        clickCount: 1,
+      });
+    }
+  };
+  const asked: string[] = [];
+  page.willNavigate.listen((request) => {
+    asked.push(request.url);
+    request.refuse();
+  });
+  await click("a");
+  await until(() => asked.length > 0);
+  // The browser looks for such a program in its own time.
+  await wait(3000);
+  await click("input");
+  await until(async () => (await page.runScript("document.activeElement.id")) === "field");
+  expect(asked).toEqual(["tel:112"]);
+  window.destroy();
+});
+
 test("the user drags over an embedded view: words, a slider, a thing from one place to another", async () => {
   const { storages } = host.platform;
   await storages.mainStorage.serve("pellowmarsh-app", async () => html(""));
