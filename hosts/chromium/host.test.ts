@@ -268,6 +268,12 @@ test("an embedded view is drawn into its window, and takes clicks, keys and anot
   await until(async () => (await written()) === "a");
   expect(window.page.isFocused).toBe(false);
 
+  // The browser behind it has shortcuts too, and would open a tab that nobody sees.
+  await view.page.runScript("onkeydown = ({ key }) => { document.title = key }; 0");
+  const newTab = { key: "t", code: "KeyT", windowsVirtualKeyCode: 84, modifiers: 2 };
+  await devTools.send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...newTab });
+  await until(() => view.page.title === "t");
+
   // The application hides what is in a window that is away.
   window.hide();
   view.isVisible = false;

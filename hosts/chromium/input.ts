@@ -36,7 +36,8 @@ export async function sendKey(
     location: press.location,
     autoRepeat: press.repeat,
     windowsVirtualKeyCode: press.keyCode,
-    nativeVirtualKeyCode: press.keyCode,
+    // With it, the browser's own shortcuts take the key as well. In a window they may, in an embedded page nobody sees them.
+    nativeVirtualKeyCode: isResent ? press.keyCode : undefined,
     modifiers: (press.alt ? 1 : 0) | (press.control ? 2 : 0) | (press.meta ? 4 : 0) | (press.shift ? 8 : 0),
     text,
     timestamp: isResent ? (Date.now() - RESENT_KEY_AGE) / 1000 : undefined,
