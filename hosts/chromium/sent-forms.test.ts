@@ -7,7 +7,8 @@ type Request = Protocol.Network.Request;
 const order = (text: string | null): Request => ({
   ...{ url: "https://shop.test/order", method: "POST", headers: {} },
   ...{ initialPriority: "High", referrerPolicy: "origin" },
-  ...(text !== null && { hasPostData: true, postDataEntries: [{ bytes: btoa(text) }] }),
+  // What comes from a file has no bytes here.
+  ...(text !== null && { hasPostData: true, postDataEntries: [text === "file" ? {} : { bytes: btoa(text) }] }),
 });
 
 const [sent, step, reload] = ["formSubmissionPost", "historyDifferentDocument", "reload"];
@@ -15,6 +16,7 @@ const [sent, step, reload] = ["formSubmissionPost", "historyDifferentDocument", 
 test.each([
   ["the one form", [sent, "one"], [step, "one"], "one"],
   ["the form of the page that the step led to", [sent, "one"], [sent, "two"], [step, "one"], "one"],
+  ["nothing without the file that was in it", [sent, "file"], [step, null], null],
   [
     "nothing when it could be either",
     [sent, "one"],

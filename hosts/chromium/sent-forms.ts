@@ -7,7 +7,7 @@ type Request = Protocol.Network.Request;
  * forward. Kept from that, it shows that it has no document, and forgets what was in the form.
  */
 export class SentForms {
-  /** By their address, the one that a reload would send. Null where nobody can say which of several that is. */
+  /** By their address, the one that a reload would send. Null where nobody can say which of several that is, or what was in it. */
   readonly #latest = new Map<string, Request | null>();
   /** Where different forms went. */
   readonly #shared = new Set<string>();
@@ -20,12 +20,14 @@ export class SentForms {
 
   /** Notes the request. Answers what a reload has to send where the browser has nothing left but the address. */
   restored(navigationType: string, request: Request) {
-    const { hasPostData, headers, method, url } = request;
+    const { hasPostData, headers, method, postDataEntries, url } = request;
     if (method !== "POST") return null;
     const known = this.#latest.get(url);
     if (hasPostData) {
       if (known !== undefined && !(known && bodyOf(known).equals(bodyOf(request)))) this.#shared.add(url);
-      this.#latest.set(url, request);
+      // The browser tells nobody what is in a file.
+      const isWhole = postDataEntries?.every(({ bytes }) => bytes !== undefined);
+      this.#latest.set(url, isWhole ? request : null);
     } else if (isStep(navigationType)) {
       // A document that has lost its form before, and only one of those that lie there.
       if (this.#shared.has(url)) this.#latest.set(url, null);
