@@ -596,7 +596,17 @@ test("text travels between an embedded page and the system's clipboard, by key a
   await view.page.runScript(`rich.onclick = () => navigator.clipboard.writeText("by button"); rich.click()`);
   await until(async () => (await copied()) === "by button");
   await press("v");
-  await until(async () => String(await view.page.runScript("rich.textContent")).endsWith("by button"));
+  const ends = async (text: string) => String(await view.page.runScript("rich.textContent")).endsWith(text);
+  await until(() => ends("by button"));
+
+  // A picture that a page copies takes the text's place in both clipboards.
+  await view.page.runScript(`new OffscreenCanvas(9, 9).getContext("2d").canvas.convertToBlob()
+    .then((image) => navigator.clipboard.write([new ClipboardItem({ "image/png": image })]))`);
+  await until(async () => (await copied()) !== "by button");
+  clipboard.copyText("by button");
+  await until(async () => (await copied()) === "by button");
+  await press("v");
+  await until(() => ends("by buttonby button"));
   window.destroy();
 });
 
