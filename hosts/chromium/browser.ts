@@ -52,7 +52,8 @@ const FLAGS = [
 const PREFERENCES = {
   credentials_enable_service: false,
   net: { network_prediction_options: 2 },
-  profile: { password_manager_enabled: false },
+  // Embedded pages live in a browser context, which counts as incognito: there, frames of other sites would lose their cookies.
+  profile: { cookie_controls_mode: 0, password_manager_enabled: false },
   // It would offer to translate the application's own dialogs, and cover them with that.
   translate: { enabled: false },
 };

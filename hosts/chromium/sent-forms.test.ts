@@ -8,7 +8,10 @@ const order = (text: string | null): Request => ({
   ...{ url: "https://shop.test/order", method: "POST", headers: {} },
   ...{ initialPriority: "High", referrerPolicy: "origin" },
   // What comes from a file has no bytes here.
-  ...(text !== null && { hasPostData: true, postDataEntries: [text === "file" ? {} : { bytes: btoa(text) }] }),
+  ...(text !== null && {
+    hasPostData: true,
+    postDataEntries: [text === "file" ? {} : { bytes: btoa(text) }],
+  }),
 });
 
 const [sent, step, reload] = ["formSubmissionPost", "historyDifferentDocument", "reload"];

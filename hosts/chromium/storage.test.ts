@@ -59,6 +59,25 @@ test("names under localhost reach this computer under their own name", async () 
   page.close({ askPage: false });
 });
 
+test("the user stays signed in inside another site's frame", async () => {
+  const signedIn: (string | undefined)[] = [];
+  const shop = await serve((request, response) => {
+    if (request.url === "/account") signedIn.push(request.headers.cookie);
+    response.setHeader("set-cookie", "login=ada; SameSite=None; Secure");
+    response.writeHead(200, { "content-type": "text/html" }).end();
+  });
+  const port = await serve((_request, response) => {
+    response.writeHead(200, { "content-type": "text/html" });
+    response.end(`<iframe src="http://localhost:${shop}/"></iframe>
+      <iframe name="later"></iframe><script>onload = () => open("http://localhost:${shop}/account", "later")</script>`);
+  });
+  const { page } = openView("framed");
+  await page.load(`http://127.0.0.1:${port}/`);
+  await vi.waitUntil(() => signedIn.length > 0, 10_000);
+  expect(signedIn).toEqual(["login=ada"]);
+  page.close({ askPage: false });
+});
+
 test("a server that plays the proxy is not told its password, and the page gets on", async () => {
   const port = await serve((request, response) => {
     if (request.url === "/") return response.writeHead(200, { "content-type": "text/html" }).end();
