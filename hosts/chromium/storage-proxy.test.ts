@@ -80,9 +80,8 @@ it("outlives a visitor that is refused and breaks off", async () => {
   proxy.close();
 });
 
-it("leaves it to the browser which of two types it believes", async () => {
-  const answer =
-    "HTTP/1.1 200 OK\r\ncontent-type: text/plain\r\ncontent-type: text/html\r\ncontent-length: 0\r\n\r\n";
+it("leaves it to the browser which of two types it believes, and how it reads an umlaut", async () => {
+  const answer = `HTTP/1.1 200 OK\r\ncontent-type: text/plain\r\ncontent-type: text/html\r\nlocation: /straße\r\n\r\n`;
   const server = createServer((visitor) => visitor.once("data", () => visitor.end(answer))).listen(
     0,
     "127.0.0.1",
@@ -93,6 +92,8 @@ it("leaves it to the browser which of two types it believes", async () => {
   const headers = { "proxy-authorization": `Basic ${PASSWORD}` };
   const [passed] = await once(get({ host: "127.0.0.1", port: await proxy.port, path, headers }), "response");
   expect(passed.headersDistinct["content-type"]).toEqual(["text/plain", "text/html"]);
+  // Node.js reads each byte as a letter.
+  expect(Buffer.from(passed.headers.location, "latin1").toString()).toBe("/straße");
   passed.resume();
   proxy.close();
   server.close();

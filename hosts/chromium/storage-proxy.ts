@@ -201,13 +201,14 @@ export class StorageProxy {
       const headers = translate(answer.headers, RESPONSE_ADDRESSES, toBrowserForm);
       // Where a server names several, the browser decides which one it believes.
       const types = answer.headersDistinct["content-type"];
-      // Some servers say what cannot be passed on, and then this throws.
+      // Some servers say what cannot be passed on, and then this throws. The empty piece sends the headers byte for byte, which
+      // `flushHeaders` doesn't.
       response
         .writeHead(answer.statusCode ?? 502, answer.statusMessage, {
           ...headers,
           ...(types && { "content-type": types }),
         })
-        .flushHeaders();
+        .write(Buffer.alloc(0));
       this.#failures.delete(placeOf(url));
       // A broken answer must not look like a complete one.
       pipeline(answer, response).catch(() => response.destroy());
