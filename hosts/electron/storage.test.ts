@@ -5,6 +5,8 @@ import { Signal } from "../../app/core/signal.ts";
 import { Pages } from "./pages.ts";
 import { ElectronStorages } from "./storage.ts";
 
+const ENGINE = "Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko)";
+
 /** What was done to each partition, in its order. */
 const partitions: FakeSession[] = [];
 
@@ -18,11 +20,16 @@ class FakeSession extends EventEmitter {
   readonly clearStorageData = this.#operation("clearStorageData");
   readonly clearCache = this.#operation("clearCache");
   readonly clearAuthCache = this.#operation("clearAuthCache");
+  readonly setUserAgent = this.#operation("setUserAgent");
   readonly setProxy = this.#operation("setProxy");
   readonly setPermissionCheckHandler = this.#operation("setPermissionCheckHandler");
   readonly setPermissionRequestHandler = this.#operation("setPermissionRequestHandler");
   readonly setDisplayMediaRequestHandler = this.#operation("setDisplayMediaRequestHandler");
   readonly setDevicePermissionHandler = this.#operation("setDevicePermissionHandler");
+
+  getUserAgent(): string {
+    return `${ENGINE} PellowmarshDesktop/1.2.3-beta.1 Chrome/156.0.0.0 Electron/45.8.2 Safari/537.36`;
+  }
 
   #operation(name: string | symbol) {
     return async (value: unknown) => {
@@ -88,6 +95,11 @@ test("gives a partition out again once it is as good as new", async () => {
 
   expect(storages.openStorage("third").session).toBe(first.session);
   expect(() => storages.own(first)).toThrow();
+});
+
+test("calls itself an ordinary browser to the sites that the user visits", () => {
+  const name = `setUserAgent "${ENGINE} Chrome/156.0.0.0 Safari/537.36"`;
+  expect(session(storages.openStorage("first")).done).toEqual([name]);
 });
 
 test.each(["closeAllConnections", "clearStorageData", "clearCache", "clearAuthCache", "setProxy"])(

@@ -168,9 +168,7 @@ export class ElectronStorages implements Storages {
   openStorage(name: string): ElectronStorage {
     let storage = this.#opened.get(name);
     if (!storage) {
-      // Without the prefix "persist:" the engine keeps a partition in memory.
-      const native =
-        this.#free.pop() ?? session.fromPartition(`opened:${++this.#partitions}`, { cache: false });
+      const native = this.#free.pop() ?? this.#makePartition();
       storage = new ElectronStorage(name, native, this.#pageOf);
       this.#opened.set(name, storage);
     }
@@ -190,6 +188,14 @@ export class ElectronStorages implements Storages {
       thumbnailSize: { width: 0, height: 0 },
     });
     return sources.map(({ id, name }) => ({ id, name }));
+  }
+
+  #makePartition(): Session {
+    // Without the prefix "persist:" the engine keeps a partition in memory.
+    const made = session.fromPartition(`opened:${++this.#partitions}`, { cache: false });
+    // Some sites let nobody sign in who doesn't come with an ordinary browser.
+    made.setUserAgent(made.getUserAgent().replace(/(?<=\) )[^)]*(?=Chrome\/)| Electron\/\S+/g, ""));
+    return made;
   }
 
   async #end(released: ElectronStorage): Promise<void> {
