@@ -129,7 +129,7 @@ it("gets the files that it clicks for, also those that a popup brings, and the u
   const page = await DevToolsPage.find(application.port + 1, /\/files$/);
   await page.run(`document.body.insertAdjacentHTML("beforeend", \`
     <div onmousemove="isNear = true" onmousedown="isClicked = true" style="position: fixed; inset: 0">
-      <a href="/files/members.csv" style="position: absolute; inset: 60% 0 0">Mine</a></div>\`)`);
+      <a download href="/files/members.csv" style="position: absolute; inset: 60% 0 0">Mine</a></div>\`)`);
   const getting = call("browser_act", { targetRef, action: "download", ref: tab.refOf("guide.pdf") });
   await page.until("window.isNear");
   await surfaces.clickUntil(650, "a click", () => page.run("window.isClicked === true"));

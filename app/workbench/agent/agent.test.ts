@@ -312,10 +312,35 @@ it("counts a button that the user holds, but not its own, until nothing can be h
   }
   page.mousePressed.raise();
   const click = call("browser_act", { targetRef, ...CLICK });
-  await bench.clock.advance(1000);
+  await bench.clock.advance(3000);
   page.mouseReleased.raise();
   await bench.clock.advance(100);
   expect(await click).toMatchObject({ performed: true });
+});
+
+it("waits for a user who has clicked and may begin to type, but not for long when one click follows another", async () => {
+  const { surfaceId, targetRef } = await call("browser_open", { url: SITE });
+  const [driver] = drivers as [StubDriver];
+  const page = bench.page(String(surfaceId));
+  const click = () => {
+    page.mousePressed.raise();
+    page.mouseReleased.raise();
+  };
+  const type = () => page.press("a");
+  const cases: readonly [readonly (() => void)[], number][] = [
+    [[click, click], 2000],
+    [[click], 1000],
+    [[click, type, click], 2000],
+  ];
+  for (const [does, milliseconds] of cases) {
+    driver.did.length = 0;
+    for (const act of does) act();
+    const acting = call("browser_act", { targetRef, ...CLICK });
+    await bench.clock.advance(milliseconds - 100);
+    expect(driver.did).toEqual([]);
+    await bench.clock.advance(200);
+    expect(await acting).toMatchObject({ performed: true });
+  }
 });
 
 it("brings no other tab up while the user types, and what that one has to say follows it", async () => {
