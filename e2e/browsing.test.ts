@@ -1,8 +1,8 @@
-import { statSync } from "node:fs";
+import { statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import type { Services } from "../companions/services/testing.ts";
-import { browse, connectedUi, openView } from "./control-ui.ts";
+import { browse, connectedUi, openView, pressButton } from "./control-ui.ts";
 import { DevToolsPage, eventually } from "./devtools-page.ts";
 import { click, command, type } from "./hands.ts";
 import { Desk, type RunningApplication } from "./running-application.ts";
@@ -122,7 +122,10 @@ it("follows a file that is being saved", async () => {
   await chooser.until("document.activeElement?.value");
   await chooser.run("document.activeElement.select()");
   const path = join(desk.folder, "members.csv");
-  await type(chooser, path, "Enter");
+  writeFileSync(path, "");
+  await type(chooser, path);
+  await click(chooser, "Save", 2);
+  await pressButton(chooser, "Replace");
   await says(".downloads", "Saved");
   expect(statSync(path).size).toBeGreaterThan(0);
 });

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it } from "vitest";
 import { type TextKey, textsFor } from "../app/src/page/boot-texts.ts";
 import { connectedUi, openView, pressButton } from "./control-ui.ts";
 import { type DevToolsPage, eventually } from "./devtools-page.ts";
+import { click } from "./hands.ts";
 import { Desk, type RunningApplication } from "./running-application.ts";
 
 let desk: Desk;
@@ -30,6 +31,11 @@ it("leads somebody whose settings are damaged over one question to a new set-up"
   await isShown("reset.title");
   // One press of Enter too many takes nothing away.
   expect(await page.run("document.activeElement.textContent")).toBe(words("action.keep"));
+  await pressButton(page, words("action.keep"));
+  await isShown("settings.title");
+  // Nor does a double click, although the question's own button then lies under the mouse.
+  await click(page, words("action.askReset"), 2);
+  await isShown("reset.title");
   await pressButton(page, words("action.keep"));
   await isShown("settings.title");
   await pressButton(page, words("action.askReset"));

@@ -1,7 +1,7 @@
 import type { DevToolsPage } from "./devtools-page.ts";
 
-/** The user clicks on the first thing to click at that has this text, or this name. */
-export async function click(page: DevToolsPage, text: string): Promise<void> {
+/** The user clicks on the first thing to click at that has this text, or this name; with `count` 2 it is a double click. */
+export async function click(page: DevToolsPage, text: string, count = 1): Promise<void> {
   const find = `[...document.querySelectorAll("a, button, input")].find((one) =>
     [one.textContent, one.ariaLabel].includes(${JSON.stringify(text)}))`;
   // What is still being laid out moves away from under the pointer.
@@ -14,8 +14,12 @@ export async function click(page: DevToolsPage, text: string): Promise<void> {
     const { x, y, height } = element.getBoundingClientRect();
     ({ x: x + 10, y: y + height / 2 });
   }`);
-  for (const type of ["mousePressed", "mouseReleased"]) {
-    await page.send("Input.dispatchMouseEvent", { ...place, button: "left", clickCount: 1, type });
+  for (let clickCount = 1; clickCount <= count; clickCount++) {
+    // No hand is quicker, and something has come of the first press meanwhile.
+    if (clickCount > 1) await new Promise((resolve) => setTimeout(resolve, 150));
+    for (const type of ["mousePressed", "mouseReleased"]) {
+      await page.send("Input.dispatchMouseEvent", { ...place, button: "left", clickCount, type });
+    }
   }
 }
 

@@ -152,8 +152,9 @@ class BootPage {
     button.type = "button";
     button.name = action.name;
     button.textContent = this.#texts[`action.${action.name}`].replace("{path}", action.path ?? "");
-    button.addEventListener("click", () => {
-      if (this.#mustWait(action.name)) return;
+    button.addEventListener("click", ({ detail }) => {
+      // The second press of a double click was not meant for the button that the first one has brought.
+      if (detail > 1 || this.#mustWait(action.name)) return;
       sessionStorage.setItem(LAST_ACTION, `${this.#shownTitle} ${button.textContent}`);
       void this.#run(action);
     });

@@ -39,8 +39,10 @@ export function Bars({ workbench, tab }: Props) {
 }
 
 function Bar({ mood, children }: { readonly mood?: "ask" | "wait"; readonly children: ComponentChildren }) {
+  // The second press of a double click was meant for what has just gone, and the next question has moved up there.
+  const press = (event: MouseEvent) => mood === "ask" && event.detail > 1 && event.stopPropagation();
   return (
-    <div class="bar" data-mood={mood}>
+    <div class="bar" data-mood={mood} onClickCapture={press}>
       {children}
     </div>
   );

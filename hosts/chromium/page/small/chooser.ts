@@ -72,6 +72,8 @@ export function showChooser(line: SmallLine, card: ChooserCard): void {
     status.className = isProblem ? "problem" : "";
     hasBeenWarned = goOn !== null;
     if (main) main.textContent = goOn ?? buttons[0];
+    // Enter may still be held, and must not press it.
+    if (hasBeenWarned) path.focus();
   };
   const look = () => {
     say(hint, false, null);

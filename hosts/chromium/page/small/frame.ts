@@ -29,7 +29,10 @@ button:disabled { opacity: 0.5; }
 @media (forced-colors: active) { button.main { border-color: ButtonBorder; } }
 `;
 
-/** A row of buttons, between which the arrow keys move too. */
+/**
+ * A row of buttons, between which the arrow keys move too. The second press of a double click does nothing: the first may have
+ * made another button of this one.
+ */
 export function buttonRow(
   labels: readonly string[],
   main: number,
@@ -40,7 +43,7 @@ export function buttonRow(
       type: "button",
       textContent,
       className: index === main ? "main" : "",
-      onclick: () => pressed(index),
+      onclick: ({ detail }) => detail > 1 || pressed(index),
     }),
   );
   const row = make("footer", {}, ...buttons);
