@@ -114,6 +114,22 @@ it("asks for the camera, and lets a page have it only when the user says so", as
   await said(/Camera: (done|NotFoundError)/);
 });
 
+it("takes no key for an answer that was meant for what lay there before the question", async () => {
+  const page = await open("questions", "/dialogs");
+  // On a busy machine the key may come late, and then it is an answer.
+  await eventually("a question that it leaves open", async () => {
+    await page.run("void setTimeout(() => document.querySelector('#confirm').click())");
+    const box = await application.page(/^about:blank/);
+    await box.until("document.querySelector('button')");
+    await type(box, "Enter");
+    const isReady = () => box.run<boolean>("document.activeElement.textContent === 'OK'");
+    await eventually("its end or its focus", async () => box.hasGone || isReady());
+    await type(box, "Escape");
+    await eventually("the window's end", () => box.hasGone);
+    return page.run<boolean>("document.querySelector('output').textContent.endsWith('confirmed false\\n')");
+  });
+});
+
 it("saves a file where the user says, tells how far it is, and goes on when the tab closes", async () => {
   const page = await open("files", "/files");
   await click(page, "photos.zip");

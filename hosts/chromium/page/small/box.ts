@@ -14,6 +14,9 @@ input { margin-top: 14px; }
 footer { grid-column: 1 / -1; margin-top: 22px; }
 `;
 
+/** Who writes or clicks when the box comes stops for so long once they have seen it. */
+const REST_MS = 500;
+
 const SIGNS: Readonly<Record<BoxCard["kind"], string>> = {
   info: "M17 15v9M17 10v.5",
   question: "M12.5 13.2a4.5 4.5 0 1 1 6.3 4.1c-1.2.6-1.8 1.3-1.8 2.7M17 24v.5",
@@ -44,14 +47,33 @@ export function showBox(line: SmallLine, card: BoxCard): void {
   main.setAttribute("aria-labelledby", heading.id);
   if (detail) main.setAttribute("aria-describedby", text.id);
   input?.setAttribute("aria-labelledby", heading.id);
-  input?.addEventListener("keydown", ({ key, isComposing }) => {
-    if (key === "Enter" && !isComposing) answer(defaultButton);
+  input?.addEventListener("keydown", ({ key, isComposing, repeat }) => {
+    if (key === "Enter" && !isComposing && !repeat) answer(defaultButton);
   });
-  onEscape(() => answer(cancelButton));
   document.body.append(main);
-  (input ?? row.querySelector<HTMLElement>(".main"))?.focus();
-  input?.select();
+  atRest(main, () => {
+    onEscape(() => answer(cancelButton));
+    (input ?? row.querySelector<HTMLElement>(".main"))?.focus();
+    input?.select();
+  });
   line.tell({ kind: "height", height: Math.ceil(main.getBoundingClientRect().height) });
   // A text that is longer than the screen scrolls, with the buttons in sight.
   main.style.height = "100vh";
+}
+
+/** Keys and clicks that were meant for what lay here before must answer nothing. */
+function atRest(main: HTMLElement, begin: () => void): void {
+  const settled = new AbortController();
+  let timer = 0;
+  const wait = () => {
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      settled.abort();
+      main.inert = false;
+      begin();
+    }, REST_MS);
+  };
+  main.inert = true;
+  for (const name of ["keydown", "mousedown"]) addEventListener(name, wait, { signal: settled.signal });
+  wait();
 }

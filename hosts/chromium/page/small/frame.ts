@@ -47,7 +47,10 @@ export function buttonRow(
     }),
   );
   const row = make("footer", {}, ...buttons);
-  row.addEventListener("keydown", ({ key }) => {
+  row.addEventListener("keydown", (event) => {
+    const { key, repeat } = event;
+    // Enter may be held since before the button was there.
+    if (key === "Enter" && repeat) event.preventDefault();
     const step = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 }[key];
     const at = buttons.indexOf(document.activeElement as HTMLButtonElement);
     if (step) buttons[(at + step + buttons.length) % buttons.length]?.focus();
