@@ -122,6 +122,27 @@ describe("an offline preview", () => {
   });
 });
 
+test("a preview sends no form to a site again before the user says so, also when its answer never came", async () => {
+  await bench.createPreview();
+  const form = { contentType: "text/plain", body: new Uint8Array([1]) };
+  const reloads = () => bench.host.asked("page.reload").length;
+  for (const [count, outcome] of [
+    { status: 200 },
+    { code: "ERR_CONNECTION_RESET", number: -101 },
+  ].entries()) {
+    bench.host.answers.load = () => outcome;
+    await bench
+      .page("preview")
+      .load(SITE, { form })
+      .catch(() => {});
+    bench.host.answers.askUser = ({ cancelButton = -1 }) => cancelButton;
+    expect(await bench.navigate("preview", "reload")).toMatchObject({ code: "NAVIGATION_CANCELLED" });
+    expect(reloads()).toBe(count);
+    bench.host.answers.askUser = () => 1;
+    expect([await bench.navigate("preview", "reload"), reloads()]).toEqual([{ ok: true }, count + 1]);
+  }
+});
+
 test("a preview tells once for each document that it lacks a file of its own", async () => {
   await bench.createPreview();
   const page = bench.page("preview");

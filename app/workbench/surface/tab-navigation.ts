@@ -178,13 +178,18 @@ export class TabNavigation {
 
   failed(error: Omit<FailedNavigation, "sentForm">): void {
     this.isReady = false;
-    // The engine would have to send the form again to get the document back.
-    this.error = { ...error, sentForm: this.#sendsForm || error.code === "ERR_CACHE_MISS" };
+    this.error = { ...error, sentForm: this.#needsForm(error.code) };
   }
 
   /** The document is no good, and somebody else says why. */
-  lost(): void {
+  lost(code: string): void {
     this.isReady = false;
+    this.isOfForm = this.#needsForm(code);
+  }
+
+  /** The engine would have to send a form again to get the document that has failed. */
+  #needsForm(code: string): boolean {
+    return this.#sendsForm || code === "ERR_CACHE_MISS";
   }
 
   /** Another document is on its way. One that is there and only waits for its last picture does not count. */

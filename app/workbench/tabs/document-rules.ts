@@ -199,7 +199,7 @@ export function loadFailed(
     return;
   }
   if (record.kind === "artifact-preview") {
-    record.navigation.lost();
+    record.navigation.lost(code);
     record.browserRuntimeException = true;
     invalidateBrowserAnchors(record);
     const { lease } = record.workingPreview;

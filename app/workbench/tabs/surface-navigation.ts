@@ -164,22 +164,23 @@ async function reload(
   { ignoreCache = false, signal }: NavigateOptions,
 ): Promise<NativeWorkbenchResult | undefined> {
   const { contents, kind, navigation } = record;
-  if (kind !== "url-preview") {
-    // Its first document is on its way. A reload would break that off, and reload the empty page before it.
-    if (!navigation.hasCommitted) return;
-    contents.reload({ bypassCache: ignoreCache }).catch(() => {});
-    return;
-  }
+  const isTab = kind === "url-preview";
+  // A preview's first document is on its way. A reload would break that off, and reload the empty page before it.
+  if (!isTab && !navigation.hasCommitted) return;
   const failedUrl = navigation.error?.address;
   const ofForm = navigation.error?.sentForm ?? navigation.isOfForm;
   // What was in the form is known to the engine alone, also behind its own page in place of one that failed.
   const isEngines = ofForm && contents.url.startsWith("chrome-error:");
   const isThere = hasDocument(record);
   const isSame = failedUrl === undefined || tabAddress(failedUrl) === tabAddress(contents.url);
-  const isShown = isEngines || (isThere && isSame);
+  const isShown = !isTab || isEngines || (isThere && isSame);
   if (ofForm && isShown && !(await maySendAgain(record, signal))) {
     const message = "The page was not loaded again, as that would send its form again.";
     return failure("NAVIGATION_CANCELLED", message);
+  }
+  if (!isTab) {
+    contents.reload({ bypassCache: ignoreCache }).catch(() => {});
+    return;
   }
   const url = failedUrl || (isThere && contents.url) || navigation.documentUrl;
   await loadBrowserDocument(record, url, isShown ? { reload: true, ignoreCache, signal } : { signal });
@@ -191,13 +192,14 @@ async function maySendAgain(
   signal: AbortSignal | undefined,
 ): Promise<boolean> {
   const { navigation, targetRef } = record;
-  const { commands } = navigation;
+  const { generation } = navigation;
   if (signal) {
     const message = "Loading this page again would send its form again. Only the user may do that.";
     throw notStarted(new DesktopBrowserError("NAVIGATION_BLOCKED", message, 409, { targetRef }));
   }
   const isAgreed = await confirmSendingAgain(record);
-  return isAgreed && record.manager.isCurrent(record) && navigation.commands === commands;
+  // Whoever presses twice means this document all the same.
+  return isAgreed && record.manager.isCurrent(record) && navigation.generation === generation;
 }
 
 function endFind(record: NativeWorkbenchSurfaceRecord): void {

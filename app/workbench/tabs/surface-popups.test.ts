@@ -194,8 +194,15 @@ it("loads the answer to a form again only if the user wants that, and never for 
   await expect(bench.manager.navigateSurface(request, { signal })).rejects.toMatchObject({
     code: "NAVIGATION_BLOCKED",
   });
-  bench.host.answers.askUser = () => 1;
-  expect([await reload(), reloads()]).toEqual([{ ok: true }, 1]);
+  // Whoever presses twice is asked once, and the answer counts.
+  const questions = bench.host.asked("askUser").length;
+  let agree = (_button: number) => {};
+  bench.host.answers.askUser = () => new Promise((resolve) => (agree = resolve));
+  const pressed = [reload(), reload()];
+  await settle();
+  agree(1);
+  expect(await Promise.all(pressed)).toMatchObject([{ ok: true }, { ok: false }]);
+  expect([bench.host.asked("askUser").length, reloads()]).toEqual([questions + 1, 1]);
   (contents as MemoryPage).navigate(SITE);
   await settle();
   bench.host.answers.askUser = () => 0;
