@@ -58,7 +58,7 @@ export class MainWindow {
     return window;
   }
 
-  /** Reloads what the user looks at: the focused browser tab, else the Control UI once no tab is left. */
+  /** Reloads what the user looks at: the focused tab or preview, else the Control UI once no tab is left. */
   reloadDesktopWindow(bypassCache: boolean): void {
     const { guardBrowserReload, surfaces, windows } = this.#deps;
     const window = windows.currentMainWindow();

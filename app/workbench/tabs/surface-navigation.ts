@@ -250,7 +250,7 @@ function failed(
     : { ok: false, message };
 }
 
-/** The window is to be reloaded. When a tab of it has the keyboard, or a note about one, the user means that one. */
+/** The window is to be reloaded. When a tab or preview in it has the keyboard, or a note about one, the user means that one. */
 export function reloadFocusedBrowser(
   manager: NativeWorkbenchSurfaceManager,
   owner: AppWindow,
@@ -262,16 +262,15 @@ export function reloadFocusedBrowser(
     reloadTab(editor.binding.record, ignoreCache);
     return true;
   }
-  const tab = [...manager.surfaces.values()].find(
+  const focused = [...manager.surfaces.values()].find(
     (record) =>
       record.contents === focusedPage &&
-      record.kind === "url-preview" &&
       record.owner === owner &&
       manager.isCurrent(record) &&
       record.view.isVisible,
   );
-  if (!tab) return false;
-  reloadTab(tab, ignoreCache);
+  if (!focused) return false;
+  reloadTab(focused, ignoreCache);
   return true;
 }
 
