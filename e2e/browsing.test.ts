@@ -162,6 +162,16 @@ it("shows the tab that the agent works in, but not in the middle of an address o
   }
   await isSeen(form, true);
 
+  // The agent of another conversation works beside the user, until it wants to show something.
+  const theirs = { sessionKey: "theirs", tool: "browser_open", arguments: { url: `${services.site}/shed` } };
+  const { structuredContent: other } = await browse<Answer>(ui, theirs);
+  await ui.until("document.querySelector('[role=tablist]').innerText.includes('The tool shed')");
+  expect(await ui.run("document.querySelector('#address').value")).toBe(`${services.site}/form`);
+  const wish = { targetRef: other.targetRef, tabAction: "switch" };
+  await browse(ui, { ...theirs, tool: "browser_tab", arguments: wish });
+  await says("[data-shown]", "The tool shed");
+  await browse(ui, { ...theirs, tool: "browser_tab", arguments: { ...wish, tabAction: "close" } });
+
   // A menu is about the tab in which it was opened.
   await click(ui, "New tab");
   await click(ui, "More");

@@ -315,10 +315,12 @@ export class Workbench {
   #hear(event: SurfaceEvent): void {
     const tab = this.tabs.find(({ id }) => id === event.surfaceId);
     if (event.type === "browser-opened") {
-      // The agent may want one shown that is here already.
+      // The agent may want one shown that is here already. A new one of a conversation that the user is not in can wait.
+      const isWanted = tab || [this.shown.session, this.#session].includes(event.detail.sessionKey);
       const opened = tab ?? this.#adopt(event.surfaceId, event.detail);
       // Whoever types or chooses from a menu in this page goes on, and finds the tab beside theirs.
-      if (!this.#isTyping && !document.querySelector("[role=menu]")) this.#showOpened(opened);
+      const isFree = !this.#isTyping && !document.querySelector("[role=menu]");
+      if (isWanted && isFree) this.#showOpened(opened);
     }
     if (!tab) return;
     tab.hear(event);
