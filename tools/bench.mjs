@@ -2,7 +2,7 @@
 import { join } from "node:path";
 import { ensureBrowser, ensurePackages, root, run } from "./setup.mjs";
 
-ensurePackages();
+await ensurePackages();
 const { buildAll } = await import("./build.mjs");
 await buildAll({ bench: true });
 await ensureBrowser();

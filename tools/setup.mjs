@@ -1,9 +1,13 @@
 /** Gives a fresh clone what it lacks, and says what it does. Uses nothing but Node.js, because packages may be missing. */
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { accessSync, constants, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { once } from "node:events";
+import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:net";
 import { delimiter, dirname, join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
+import { lockAddress } from "./lock-address.mjs";
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
@@ -26,14 +30,14 @@ function ensureNode() {
  * Installs the packages when one is missing, or when they belong to another lock file or machine: some bring a program of
  * their own for each.
  */
-export function ensurePackages() {
+export async function ensurePackages() {
   ensureNode();
   const stamp = join(root, "node_modules", ".installed");
-  const lock = createHash("sha256")
+  const versions = createHash("sha256")
     .update(readFileSync(join(root, "package-lock.json")))
     .digest("hex");
   const [major] = process.versions.node.split(".");
-  const wanted = [lock, major, process.platform, process.arch].join(" ");
+  const wanted = [versions, major, process.platform, process.arch].join(" ");
   const { dependencies, devDependencies } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
   const packages = Object.keys({ ...dependencies, ...devDependencies });
   const isInstalled = () =>
@@ -41,49 +45,41 @@ export function ensurePackages() {
     readFileSync(stamp, "utf8") === wanted &&
     packages.every((name) => existsSync(join(root, "node_modules", name, "package.json")));
   if (isInstalled()) return;
-  const leave = enterAlone(join(root, ".data", "installing"));
-  if (isInstalled()) return leave();
+  const lock = await enterAlone();
+  if (isInstalled()) return void lock.close();
   console.log("Installing the packages…");
   // Other package managers name themselves there too, and know no "ci".
   const npm = process.env.npm_execpath;
   // The build needs them all, also where npm is set to leave out what only developers use.
   const words = ["ci", "--include=dev", "--no-audit", "--no-fund", "--loglevel=error"];
-  // After a Ctrl-C npm goes on for a while, and a listener keeps us here until it has ended.
+  const isWindows = process.platform === "win32";
+  // Whatever ends this process, npm goes on for up to half a minute. So it holds the lock too.
+  const stdio = ["inherit", "inherit", "inherit", ...(isWindows ? [] : [lock._handle.fd])];
+  // After a Ctrl-C it still has something to say, and a listener keeps us here until then.
   const stay = () => {};
   process.on("SIGINT", stay);
   const status = npm?.endsWith("npm-cli.js")
-    ? run(process.execPath, [npm, ...words])
-    : run(process.platform === "win32" ? "npm.cmd" : "npm", words, { shell: process.platform === "win32" });
+    ? run(process.execPath, [npm, ...words], { stdio })
+    : run(isWindows ? "npm.cmd" : "npm", words, { stdio, shell: isWindows });
   process.off("SIGINT", stay);
   if (status === 0) writeFileSync(stamp, wanted);
-  leave();
+  lock.close();
   if (status !== 0) process.exit(status);
 }
 
 /** Waits until no other process is at it; npm begins by removing what the other one has installed. */
-function enterAlone(path) {
-  mkdirSync(dirname(path), { recursive: true });
-  for (let hasSaidSo = false; ; ) {
+async function enterAlone() {
+  const name = `pellowmarsh-packages-${createHash("sha256").update(root).digest("hex")}`;
+  for (let hasSaidSo = false; ; hasSaidSo = true) {
+    const lock = createServer().listen(lockAddress(name));
     try {
-      writeFileSync(path, String(process.pid), { flag: "wx" });
-      return () => rmSync(path, { force: true });
+      await once(lock, "listening");
+      return lock;
     } catch (error) {
-      if (error.code !== "EEXIST") throw error;
-      if (!holderRuns(path)) rmSync(path, { force: true });
-      else if (!hasSaidSo) {
-        console.log("Waiting until somebody else has installed the packages…");
-        hasSaidSo = true;
-      }
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200);
+      if (error.code !== "EADDRINUSE") throw error;
+      if (!hasSaidSo) console.log("Waiting until somebody else has installed the packages…");
+      await wait(200);
     }
-  }
-}
-
-function holderRuns(path) {
-  try {
-    return process.kill(Number(readFileSync(path, "utf8")), 0);
-  } catch (error) {
-    return error.code === "EPERM";
   }
 }
 

@@ -36,7 +36,7 @@ if (isElectron && !hasDisplay) {
   );
   process.exit(1);
 }
-ensurePackages();
+await ensurePackages();
 const { buildAll, buildCheckout, replaceFile } = await import("./build.mjs");
 await buildAll({ electron: isElectron });
 if (!isElectron) await ensureBrowser();

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { ensureBrowser, ensurePackages, root, run } from "./setup.mjs";
 
 const isElectron = process.argv.includes("--electron");
-ensurePackages();
+await ensurePackages();
 if (isElectron) requireElectron();
 const { buildAll } = await import("./build.mjs");
 await buildAll({ electron: true });

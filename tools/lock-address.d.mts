@@ -1,0 +1,1 @@
+export function lockAddress(name: string): { path: string } | { host: string; port: number };
