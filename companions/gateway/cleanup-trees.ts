@@ -2,6 +2,7 @@
  * The clean-up after one launch: closes it, ends every process that carries its mark, and confirms only when none is
  * left. It never touches the gateway itself, which may be alive, blocked or dead.
  */
+import { execFileSync } from "node:child_process";
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, isAbsolute } from "node:path";
 import { text } from "node:stream/consumers";
@@ -35,7 +36,15 @@ function parseRequest(input: string): CleanupRequest | null {
   return { ownershipDirectory, nonce, timeoutMs };
 }
 
+/** As signals name them: on macOS whole groups, because it hides the environment of its own programs, but not their command. */
 function markedProcesses(mark: string): number[] {
+  if (process.platform === "darwin") {
+    const options = { encoding: "utf8", maxBuffer: Number.POSITIVE_INFINITY } as const;
+    return execFileSync("ps", ["-Aww", "-o", "pid=", "-o", "command="], options)
+      .split("\n")
+      .filter((line) => line.includes(mark))
+      .map((line) => -Number.parseInt(line, 10));
+  }
   const entry = `${TASK_MARK_VARIABLE}=${mark}`;
   return readdirSync("/proc")
     .filter((name) => /^\d+$/.test(name) && name !== String(process.pid))

@@ -1,12 +1,8 @@
-/**
- * The lock of one profile: an abstract Unix socket, or a named pipe on Windows. Only one process can bind its name, and the
- * kernel frees it however the holder dies.
- */
+/** The lock of one profile. It is free again however its holder dies. */
 import { connect, createServer, type Server } from "node:net";
+import { lockAddress } from "../../tools/lock-address.mjs";
 
-const PLACE = process.platform === "win32" ? "\\\\.\\pipe\\" : "\0";
-
-const nameOf = (fingerprint: string) => `${PLACE}pellowmarsh-profile-${fingerprint}`;
+const addressOf = (fingerprint: string) => lockAddress(`pellowmarsh-profile-${fingerprint}`);
 
 export class ProfileLock {
   readonly #server: Server;
@@ -28,7 +24,7 @@ export class ProfileLock {
   /** Asks without taking it: who binds to find out would keep others away meanwhile. */
   static isHeld(fingerprint: string): Promise<boolean> {
     return new Promise((resolve) => {
-      const visitor = connect({ path: nameOf(fingerprint) }, () => {
+      const visitor = connect(addressOf(fingerprint), () => {
         visitor.destroy();
         resolve(true);
       });
@@ -43,7 +39,7 @@ export class ProfileLock {
         if (error.code === "EADDRINUSE") resolve(null);
         else reject(error);
       });
-      server.listen({ path: nameOf(fingerprint) }, () => resolve(new ProfileLock(server)));
+      server.listen(addressOf(fingerprint), () => resolve(new ProfileLock(server)));
     });
   }
 

@@ -57,7 +57,7 @@ export function writeJournal(
   transactionId: string,
   notes: Readonly<Record<string, unknown>> = {},
 ): void {
-  const writer = { pid: process.pid, start_identity: startIdentity("self") };
+  const writer = { pid: process.pid, start_identity: startIdentity(process.pid) };
   replaceFile(
     profile.journal(kind),
     JSON.stringify({ ...notes, schema_version: 1, transaction_id: transactionId, ...writer }),

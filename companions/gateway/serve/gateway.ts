@@ -206,7 +206,7 @@ export class Gateway {
       protocol: OWNERSHIP_PROTOCOL,
       profile_fingerprint: this.#profile.fingerprint,
       pid: process.pid,
-      start_identity: startIdentity("self") ?? "unknown",
+      start_identity: startIdentity(process.pid) ?? "unknown",
       port: this.#options.port,
       version: VERSION,
     };

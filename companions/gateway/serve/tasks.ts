@@ -1,6 +1,6 @@
 /**
  * The agent's tasks: real processes in groups of their own, which outlive the gateway unless somebody ends them. Each
- * carries the launch's mark in its environment, and neither the nonce nor a key.
+ * carries the launch's mark in its environment and its command, and neither the nonce nor a key.
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
@@ -60,7 +60,7 @@ export class Tasks {
     if (this.#isClosed || this.#isFenced()) return null;
     const { PATH, HOME, LANG } = process.env;
     const command = request.keep ? `trap '' TERM; ${COMMAND}` : COMMAND;
-    const child = spawn("/bin/sh", ["-c", command, String(request.seconds)], {
+    const child = spawn("/bin/sh", ["-c", command, String(request.seconds), this.#mark], {
       detached: true,
       stdio: "ignore",
       env: { PATH, HOME, LANG, [TASK_MARK_VARIABLE]: this.#mark },
