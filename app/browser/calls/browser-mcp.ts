@@ -45,12 +45,13 @@ const SERVER = {
 export class DesktopBrowserMcp {
   readonly #execute: BrowserExecutor;
   readonly #clock: Clock;
-  readonly #receipts = new BrowserReceipts();
+  readonly #receipts: BrowserReceipts;
   readonly #faults = new BrowserRecoveryFaults();
 
   constructor(execute: BrowserExecutor, clock: Clock) {
     this.#execute = execute;
     this.#clock = clock;
+    this.#receipts = new BrowserReceipts(clock);
   }
 
   /** Forgets every receipt and every fault. */
