@@ -130,6 +130,27 @@ test("only a tab that may exist without a name closes an address to the agent", 
   }
 });
 
+test("a server that isn't up yet may be tried until it is", async () => {
+  const url = "http://localhost:5173/";
+  const failure = failed("NAVIGATION_FAILED", { ...T, navigation: { url, code: "ERR_CONNECTION_REFUSED" } });
+  await call("browser_open", { url }, failure);
+  for (let count = 0; count < 3; count++) await call("browser_reload", T, failure);
+  expect(await call("browser_open", { url })).not.toMatchObject(REFUSED);
+});
+
+test("clicks by an old picture are refused until the agent has a new one", async () => {
+  const aim = { x: 1, y: 1, observationId: "o", imageId: "i" };
+  const click = { ...T, actions: [{ action: "click", ...aim }] };
+  const seen = { ...T, observation: { consistency: "consistent", image: { imageId: "j" } } };
+  const stale = { actions: [{ code: "STALE_OBSERVATION", outcome: "not_started" }], state: "failed" };
+  await call("browser_batch", click, { ...seen, execution: stale });
+  await call("browser_batch", click, { ...seen, execution: stale });
+  await call("browser_observe", T, SEEN);
+  expect(await call("browser_batch", click)).toMatchObject({ ...REFUSED, causeCode: "STALE_OBSERVATION" });
+  await call("browser_observe", T, seen);
+  expect(await call("browser_batch", click)).not.toMatchObject(REFUSED);
+});
+
 test("a batch that stopped half-way is a failure that keeps its observation", async () => {
   const actions = [{ performed: true }, { state: "not_started" }];
   const result = await call(
