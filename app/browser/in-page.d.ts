@@ -78,6 +78,9 @@ export declare function readElementText(
 /** Where to click for a control that gets no clicks: its label, the part of it that lies over the control, or its component. */
 export declare function clickPlaceOf(element: PageElement): PageElement | null;
 
+/** Lets the element stand still where it can be clicked, though it moves for ever, until the answer is called. */
+export declare function holdInView(element: PageElement): () => void;
+
 export declare function scrollContainers(
   element: PageElement | null,
   point: { readonly x: number; readonly y: number } | null,

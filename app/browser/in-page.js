@@ -2,6 +2,7 @@
 export * from "./page/browser-pointer.ts";
 export * from "./page/click-place.ts";
 export * from "./page/element-words.ts";
+export * from "./page/hold-in-view.ts";
 export * from "./page/look-at-frame.ts";
 export * from "./page/outline.ts";
 export * from "./page/plain-elements.ts";

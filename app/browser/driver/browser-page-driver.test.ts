@@ -305,6 +305,45 @@ describe("an action", () => {
     expect(await tab.evaluate(`(${clickPlaceOf})(linked)`)).toBeNull();
   });
 
+  it("presses what never stands still, and lets it move on", async () => {
+    const tab = await browser.open(`<style>
+        @keyframes bounce { 50% { transform: translateY(40px) } }
+        @keyframes blink { 0%, 50% { visibility: hidden } }
+        .bounce { animation: bounce 0.7s infinite }
+        .bounce:hover { animation-play-state: paused }
+        .blink { animation: blink 2s infinite }
+      </style>
+      <my-badge><button>Slotted</button></my-badge><button id="blinks">Blinking</button>
+      <p style="height: 3000px"></p><button class="bounce">Pausing</button>
+      <script>
+        const badge = document.querySelector("my-badge").attachShadow({ mode: "open" });
+        badge.innerHTML = document.querySelector("style").outerHTML + '<div class="bounce"><slot></slot></div>';
+        const pressed = [];
+        onclick = ({ target }) => pressed.push(target.textContent);
+      </script>`);
+    const names = ["Slotted", "Blinking", "Pausing"];
+    const seen = await tab.look("dom");
+    await tab.evaluate("blinks.className = 'blink'");
+    for (const name of names) await tab.act({ action: "click", ref: seen.ref(name) });
+    expect(await tab.evaluate("pressed")).toEqual(names);
+    const moves = "[badge, document].flatMap((root) => root.getAnimations())";
+    await until(() => tab.evaluate(`${moves}.every(({ playbackRate }) => playbackRate === 1)`));
+    expect(await tab.evaluate(`${moves}.map(({ playState }) => playState)`)).toEqual([
+      "running",
+      "running",
+      "paused",
+    ]);
+  });
+
+  it("reaches into another site's frame that sleeps below", async () => {
+    browser.pages.set("/pay", `<button onclick="this.textContent = 'Paid'">Pay</button>`);
+    const tab = await browser.open(
+      `<p style="height: 3000px"></p><iframe src="pellowmarsh-app://bank/pay"></iframe>`,
+    );
+    await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Pay") });
+    expect((await tab.look("dom")).text).toContain("Paid");
+  });
+
   it("answers at once when it opens a dialog, and ends with the answer", async () => {
     const tab = await browser.open(`<button onclick="this.textContent = confirm('Sure?')">Ask</button>`);
     const result = await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Ask") });

@@ -1,0 +1,61 @@
+import type { holdInView as HoldInView } from "../in-page.js";
+
+/**
+ * The automation client waits until an element stands still, and only then brings it into view. A button that pulses never does.
+ * Its animations get no speed for a moment: were they paused, the page could no longer pause them itself. Those that end go on,
+ * as pages wait for them.
+ */
+export const holdInView: typeof HoldInView = (element) => {
+  const speeds = new Map<Animation, number>();
+
+  // As the tree is shown. A form answers with its own fields: with one that is called parentNode, the way up would go round in circles.
+  const parentOf = (inner: Element): Element | null => {
+    const parent = Reflect.get(Node.prototype, "parentNode", inner);
+    const slot = Reflect.get(Element.prototype, "assignedSlot", inner);
+    return slot ?? (parent instanceof ShadowRoot ? parent.host : parent instanceof Element ? parent : null);
+  };
+  const endlessAnimations = () => {
+    const found: Animation[] = [];
+    for (let each: Element | null = element; each; each = parentOf(each)) found.push(...each.getAnimations());
+    return found.filter(
+      ({ effect, playbackRate }) =>
+        playbackRate !== 0 && effect?.getComputedTiming().endTime === Number.POSITIVE_INFINITY,
+    );
+  };
+  const isInReach = () => {
+    const boxes = [...element.getClientRects()];
+    const { height, left, top, width } =
+      boxes.find((box) => box.width * box.height > 0) ?? element.getBoundingClientRect();
+    const root = element.getRootNode() as Document | ShadowRoot;
+    const there = root.elementsFromPoint(left + width / 2, top + height / 2);
+    return there.some((each) => element.contains(each));
+  };
+
+  const hold = () => {
+    const moving = endlessAnimations();
+    // What blinks or takes turns with others is away at times, and would stay away.
+    if (moving.length === 0 || !isInReach()) return;
+    for (const animation of moving) {
+      speeds.set(animation, animation.playbackRate);
+      animation.playbackRate = 0;
+    }
+  };
+  const letGo = () => {
+    clearInterval(watch);
+    for (const [animation, speed] of speeds) {
+      if (animation.playbackRate === 0) animation.playbackRate = speed;
+    }
+    speeds.clear();
+  };
+
+  // Frames of other sites sleep while they are out of view, and nothing in them ever seems to stand still.
+  if (window !== top || endlessAnimations().length > 0) {
+    (element as Element & { scrollIntoViewIfNeeded(): void }).scrollIntoViewIfNeeded();
+  }
+  hold();
+  // Some begin to move only under the mouse.
+  const watch = setInterval(hold, 50);
+  // A call that is cut off lets nothing go, and none takes longer.
+  setTimeout(letGo, 60_000);
+  return letGo;
+};
