@@ -120,6 +120,8 @@ export class VisibleMouse {
     if (!this.#isSameDocument()) {
       throw new DesktopBrowserError("PAGE_CHANGED", "The page changed during mouse movement.");
     }
+    // A busy page may take it long after the client has given up.
+    if (type === "mouseWheel") this.hasActed = true;
     if (type !== "mousePressed") return;
     try {
       this.#run.user.assertGivesWay();
@@ -127,7 +129,9 @@ export class VisibleMouse {
       this.refusal = error;
       throw error;
     }
-    if (isLast) this.#endPress ??= this.#run.user.agentPresses();
+    if (!isLast) return;
+    this.hasActed = true;
+    this.#endPress ??= this.#run.user.agentPresses();
   };
 
   #released(): void {
@@ -164,7 +168,6 @@ export class VisibleMouse {
   readonly #saw = (event: Parameters): Promise<void> | undefined => {
     const point = pointOf(event);
     if (!point || !this.#isSameDocument()) return;
-    if (event.type === "mousePressed" || event.type === "mouseWheel") this.hasActed = true;
     if (event.type === "mousePressed") {
       this.#pressing = null;
       this.#pressedAt = point;
