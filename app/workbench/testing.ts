@@ -113,6 +113,14 @@ export class TestWorkbench {
     return this.told(surfaceId, "navigation-state").at(-1);
   }
 
+  /** The document of a load that is held has come, without its last pictures. */
+  bringDocument(surfaceId: string, url: string): void {
+    const page = this.page(surfaceId);
+    page.arrive(url, "");
+    page.navigationCommitted.raise({ url, status: 200, isTopFrame: true });
+    page.documentReady.raise();
+  }
+
   /** Loads that end when the test says so. */
   holdLoads(): { readonly url: string; finish(): void; fail(code: string, number: number): void }[] {
     const held: { url: string; finish(): void; fail(code: string, number: number): void }[] = [];

@@ -426,6 +426,29 @@ it("takes no document away in which the user has just written, or holds somethin
   expect(await leaving).toMatchObject({ url: SITE });
 });
 
+it("waits with each look for a page that is on its way, also behind a click and out of sight, but not for ever", async () => {
+  const { surfaceId, targetRef } = await call("browser_open", { url: SITE });
+  const [driver] = drivers as [StubDriver];
+  const page = bench.page(String(surfaceId));
+  const held = bench.holdLoads();
+  driver.onAct = () => ({ performed: page.navigate(`${SITE}slow`) });
+  const click = call("browser_act", { targetRef, ...CLICK });
+  await Promise.resolve();
+  const behind = call("browser_observe", { targetRef });
+  await bench.clock.advance(15_000);
+  expect(driver.did).toEqual(["click"]);
+  bench.bringDocument(String(surfaceId), `${SITE}slow`);
+  await bench.clock.advance(5100);
+  expect(await click).toMatchObject({ performed: true });
+  expect(await behind).toMatchObject({ observation: { text: "Here" } });
+
+  page.navigate(`${SITE}slower`);
+  const look = call("browser_observe", { targetRef });
+  await bench.clock.advance(20_100);
+  expect(await look).toMatchObject({ code: "PAGE_NOT_READY", retryable: true });
+  held.at(-1)?.finish();
+});
+
 it("gives every document of a hidden tab a size, until the Control UI has placed the tab", async () => {
   const layouts = () =>
     bench.host

@@ -1,5 +1,7 @@
 import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
+import type { CurrentCheck } from "../../browser/driver/page-driver.ts";
 import { sleep } from "../../core/clock.ts";
+import { presentDriver } from "../surface/browser-automation.ts";
 import { noteBrowserNavigationFailure, pageChanged } from "../surface/browser-document.ts";
 import { browserHostBlockers } from "../surface/browser-targets.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
@@ -12,12 +14,29 @@ import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 const POLL_MS = 50;
 /** A page that loads nothing for so long will not arrive. */
 const IDLE_MS = 500;
+/** How long a call waits for a page that is on its way. It needs some time itself. */
+const PATIENCE_MS = 20_000;
 /** A page may go on while it is looked at, but not for ever. */
 const MAX_LOOKS = 3;
 
 /** Somebody has to answer first, and the page stands still until then. */
 export function isHeld(record: NativeWorkbenchSurfaceRecord): boolean {
-  return Boolean(record.pageDriver?.pendingDialog) || browserHostBlockers(record).length > 0;
+  return Boolean(presentDriver(record)?.pendingDialog) || browserHostBlockers(record).length > 0;
+}
+
+/** Completes when the tab's document is ready, or when there is no use in waiting for it any longer. */
+export async function awaitDocument(
+  record: NativeWorkbenchSurfaceRecord,
+  assertCurrent: CurrentCheck,
+): Promise<void> {
+  const { clock } = record.manager.options;
+  const end = clock.monotonic() + PATIENCE_MS;
+  let idleMs = 0;
+  while (!record.navigation.isReady && !hasEnded(record) && idleMs < IDLE_MS && clock.monotonic() < end) {
+    await sleep(clock, POLL_MS);
+    assertCurrent();
+    idleMs = record.contents.isLoading ? 0 : idleMs + POLL_MS;
+  }
 }
 
 /**
@@ -54,8 +73,15 @@ export async function awaitArrival(
 }
 
 function hasArrived(record: NativeWorkbenchSurfaceRecord): boolean {
-  const hasEnded = record.navigation.error !== undefined || record.navigation.file !== undefined;
-  return hasEnded || isHeld(record) || !(record.navigation.isLeaving || record.contents.isLoading);
+  const { isLate, isLeaving, isReady } = record.navigation;
+  // Many pages add their frames only when all else is there.
+  const hasSettled = !record.contents.isLoading || (isReady && isLate);
+  return hasEnded(record) || (!isLeaving && hasSettled);
+}
+
+/** The document will not come, or not before somebody has answered. */
+function hasEnded(record: NativeWorkbenchSurfaceRecord): boolean {
+  return record.navigation.error !== undefined || record.navigation.file !== undefined || isHeld(record);
 }
 
 /** What `look` shows of the page where it has arrived. */

@@ -15,7 +15,7 @@ import {
 } from "../surface/browser-targets.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { assertTabsStay, requestBrowserClose } from "../tabs/tab-close.ts";
-import { lookAtArrival } from "./page-arrival.ts";
+import { awaitDocument, lookAtArrival } from "./page-arrival.ts";
 import { executeBrowser } from "./plain-execution.ts";
 
 /** Runs a tool call on the conversation's own browser tabs. */
@@ -114,7 +114,7 @@ class ToolExecution {
     if (request.operation === "open" || request.operation === "reload") {
       await userAtWork.finishWriting(this.#signal);
     }
-    return this.#inTurn(() => this.#work());
+    return this.#inTurn("call", () => this.#work());
   }
 
   /** Runs again after every wait, here and in the driver. */
@@ -189,8 +189,12 @@ class ToolExecution {
     });
   }
 
-  /** The caller has its answer when the work has; the next turn comes only when the page has settled too. */
-  #inTurn<T>(work: () => Promise<T>): Promise<T> {
+  /**
+   * Calls have their turns in order. Only while one works in the page does it keep others from that: a page out of sight is ready
+   * when it has got its layout. The caller has its answer when the work has; the next turn comes only when the page has settled
+   * too.
+   */
+  #inTurn<T>(turns: "call" | "operation", work: () => Promise<T>): Promise<T> {
     return new Promise((resolve, reject) => {
       // Who gives up while others have their turn has asked for nothing yet, and gets no turn later.
       const giveUp = () => reject(this.#ended());
@@ -200,7 +204,7 @@ class ToolExecution {
         await work().then(resolve, reject);
         await this.#settled();
       };
-      this.#record.manager.queueSurfaceOperation(`operation:${this.#record.targetRef}`, turn).catch(reject);
+      this.#record.manager.queueSurfaceOperation(`${turns}:${this.#record.targetRef}`, turn).catch(reject);
     });
   }
 
@@ -241,7 +245,7 @@ class ToolExecution {
     this.#assertCurrent();
     const blocked = await this.#blocked();
     if (blocked) return { ...answered, ...blocked };
-    return this.#inTurn(async () => {
+    return this.#inTurn("operation", async () => {
       this.#assertCurrent();
       const again = await this.#blocked();
       if (again) return { ...answered, ...again };
@@ -272,26 +276,35 @@ class ToolExecution {
   /** The call's turn has come. */
   async #work(): Promise<object> {
     const request = this.#request;
-    if (request.operation === "tab") await this.#record.userAtWork.giveWayElsewhere(this.#signal);
+    if (request.operation === "open" || request.operation === "reload") return this.#navigate(request);
+    await awaitDocument(this.#record, this.#assertCurrent);
+    return this.#inTurn("operation", async () => {
+      if (request.operation === "tab") await this.#record.userAtWork.giveWayElsewhere(this.#signal);
+      this.#assertCurrent();
+      const blocked = await this.#blocked();
+      if (blocked) return blocked;
+      this.#assertDocument();
+      const result = await this.#drive(await this.#driver());
+      this.#assertCurrent();
+      return this.#result(result);
+    });
+  }
+
+  async #navigate(request: BrowserRequestOf<"open"> | BrowserRequestOf<"reload">): Promise<object> {
     this.#assertCurrent();
     const blocked = await this.#blocked();
     if (blocked) return blocked;
-    let result: object;
-    if (request.operation === "open" || request.operation === "reload") {
-      this.#record.userAtWork.assertHasFinishedWriting();
-      this.#hasBegun = true;
-      // Which hears of a dialog that keeps the page from loading.
-      pageDriverOf(this.#record);
-      result = await executeBrowser(this.#record.manager, request, this.#signal);
-      if (request.observationMode) {
-        const look = () => this.#driver().then((driver) => this.#look(driver), unavailableObservation);
-        const observed = await lookAtArrival(this.#record, this.#signal, look);
-        const description = describeBrowserRecord(this.#record);
-        result = { ...result, ...description, ...observed, execution: { state: "completed" } };
-      }
-    } else {
-      this.#assertDocument();
-      result = await this.#drive(await this.#driver());
+    this.#record.userAtWork.assertHasFinishedWriting();
+    this.#hasBegun = true;
+    // Which hears of a dialog that keeps the page from loading.
+    pageDriverOf(this.#record);
+    let result = await executeBrowser(this.#record.manager, request, this.#signal);
+    if (request.observationMode) {
+      const look = () =>
+        this.#inTurn("operation", async () => this.#look(await this.#driver())).catch(unavailableObservation);
+      const observed = await lookAtArrival(this.#record, this.#signal, look);
+      const description = describeBrowserRecord(this.#record);
+      result = { ...result, ...description, ...observed, execution: { state: "completed" } };
     }
     this.#assertCurrent();
     return this.#result(result);

@@ -147,6 +147,7 @@ async function settle(
   url: string,
   signal: AbortSignal | undefined,
 ): Promise<void> {
+  const { documentCount } = record;
   const onAbort = () => {
     if (!load.isCurrent) return load.fail(pageChanged(record));
     load.manualDownload = false;
@@ -165,6 +166,8 @@ async function settle(
       await afterUnloadAnswer(record);
       throw navigationCancelled(record);
     }
+    // The document has come, and its connection has ended early.
+    if (load.isCurrent && record.documentCount > documentCount) return;
     if (load.isCurrent && mayStillBeDownload(record, load, failure)) {
       failure = await handover(record.manager, load, failure);
     }
@@ -269,7 +272,10 @@ export function browserNavigationFailure(
 export function restoreBrowserDocumentAfterAbortedNavigation(record: NativeWorkbenchSurfaceRecord): boolean {
   if (record.disposed || record.contents.isDestroyed) return false;
   const isBack = record.navigation.restoreDocument();
-  if (record.navigation.isReady) record.manager.emit(record, "ready");
+  if (record.navigation.isReady) {
+    record.pointer?.documentReady();
+    record.manager.emit(record, "ready");
+  }
   record.manager.emitNavigationState(record);
   return isBack;
 }

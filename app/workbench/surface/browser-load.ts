@@ -18,7 +18,7 @@ export interface BrowserNavigationOwner {
   acceptDownload(): void;
   /** Another navigation takes its place, or the user stops it before it has brought a document. */
   supersede(): void;
-  /** The user stops a document that is there already: it has arrived as far as it ever will. */
+  /** The document is there, and nobody waits for the rest: the user stops it, it has had its time, or its line is broken. */
   finish(): void;
   /** The user stays on the page. */
   cancel(): void;

@@ -12,6 +12,7 @@ import {
 import { tabAddress } from "../surface/surface-addresses.ts";
 import { reapplyActiveBounds } from "../surface/surface-placement.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+import { prepareHiddenDocument } from "./hidden-viewport.ts";
 import { failRecord } from "./surface-teardown.ts";
 
 type EventOf<Name extends keyof Page> = Page[Name] extends {
@@ -32,6 +33,13 @@ export function navigationStarted(
     record.reports.beginAnew();
   }
   documentChanged(record, sameDocument);
+  // The engine tells no new begin of a page that was still loading, and its user would click again.
+  if (record.kind === "url-preview" && !sameDocument && record.contents.isLoading) tellLoading(record);
+}
+
+function tellLoading(record: NativeWorkbenchSurfaceRecord): void {
+  record.manager.emit(record, "loading");
+  record.manager.emitNavigationState(record);
 }
 
 /**
@@ -119,13 +127,16 @@ export function loadingChanged(record: NativeWorkbenchSurfaceRecord): void {
   const { contents } = record;
   if (contents.isLoading) {
     // A frame, or a step within the document, leaves the document in place.
-    if (!contents.isTopFrameLoading) return;
-    record.manager.emit(record, "loading");
-  } else {
-    restoreBrowserDocumentAfterDownload(record);
-    // A failure of the load is told in the same turn, before or after this.
-    queueMicrotask(() => settleAbandonedNavigation(record));
+    if (contents.isTopFrameLoading) tellLoading(record);
+    return;
   }
+  restoreBrowserDocumentAfterDownload(record);
+  // A failure of the load is told in the same turn, before or after this.
+  queueMicrotask(() => {
+    if (!contents.isTopFrameLoading) settleAbandonedNavigation(record);
+    // Who has tried to leave a page for a file never hears the end of its load.
+    if (record.kind === "url-preview" && !contents.isLoading) keepDocument(record);
+  });
   record.manager.emitNavigationState(record);
 }
 
@@ -134,22 +145,36 @@ export function loadingChanged(record: NativeWorkbenchSurfaceRecord): void {
  * stays. The tab is then what it was before.
  */
 function settleAbandonedNavigation(record: NativeWorkbenchSurfaceRecord): void {
-  const { contents, navigation } = record;
+  const { navigation } = record;
   const isAbandoned = navigation.isLeaving && !navigation.load;
-  if (!isAbandoned || !record.manager.isCurrent(record) || contents.isTopFrameLoading) return;
+  if (!isAbandoned || !record.manager.isCurrent(record)) return;
   navigation.keepEmptyDocument();
   restoreBrowserDocumentAfterAbortedNavigation(record);
 }
 
+export function documentReady(record: NativeWorkbenchSurfaceRecord): void {
+  prepareHiddenDocument(record);
+  if (record.kind === "url-preview") record.navigation.awaitRest(() => keepDocument(record));
+}
+
+/** What has come counts, and the user and the agent may work in it. What is missing may still come. */
+function keepDocument(record: NativeWorkbenchSurfaceRecord): void {
+  const { navigation } = record;
+  if (!navigation.isThere || navigation.isReady) return;
+  navigation.load?.finish();
+  loadFinished(record);
+}
+
 export function loadFinished(record: NativeWorkbenchSurfaceRecord): void {
   // A step within the document leaves it there.
-  const { generation } = record.navigation;
+  const { generation, isLeaving } = record.navigation;
+  if (record.kind === "url-preview" && isLeaving) return;
   const finish = () => {
     if (record.navigation.generation === generation) publishReady(record);
   };
   // A tab that the user sees is ready at once.
   if (record.browserViewportReady === null) return finish();
-  record.browserViewportReady.then(finish, () => {});
+  record.browserViewportReady.then(finish, finish);
 }
 
 /** The document is there, and the user and the agent may work in it. */
@@ -158,6 +183,8 @@ function publishReady(record: NativeWorkbenchSurfaceRecord): void {
   if (!manager.isCurrent(record) || record.contents.isDestroyed) return;
   if (record.navigation.isStopped || record.navigation.error) return;
   if (record.givenAddresses.isReturning) return;
+  // The last picture of a tab's document may come long after that.
+  if (record.kind === "url-preview" && record.navigation.isReady) return;
   record.navigation.becameReady();
   record.workingPreview.documentReady();
   record.pointer?.documentReady();
@@ -174,30 +201,16 @@ export function stopNavigation(record: NativeWorkbenchSurfaceRecord): undefined 
   if (isThere && !record.navigation.isReady) publishReady(record);
 }
 
-export function loadFailed(
-  record: NativeWorkbenchSurfaceRecord,
-  { code, frame, isTopFrame, number, url }: EventOf<"loadFailed">,
-): void {
+export function loadFailed(record: NativeWorkbenchSurfaceRecord, failure: EventOf<"loadFailed">): void {
+  const { code, frame, isTopFrame, number, url } = failure;
   if (record.disposed) return;
   if (!isTopFrame) {
     const request = { frame, kind: "subFrame", method: "GET", page: record.contents, url } as const;
     if (code !== "ERR_ABORTED") notePdfViewerFailure(record, request, number);
     return;
   }
-  if (code === "ERR_ABORTED") return restoreBrowserDocumentAfterDownload(record);
-  if (record.kind === "url-preview") {
-    // A load of ours reports its failure itself.
-    const isPageOwn = !record.navigation.outcome && !record.navigation.isReady;
-    if (isPageOwn && (!url || tabAddress(url) === record.navigation.documentUrl)) {
-      noteBrowserNavigationFailure(
-        record,
-        url || record.navigation.documentUrl,
-        code || "ERR_FAILED",
-        number,
-      );
-    }
-    return;
-  }
+  if (record.kind === "url-preview") return tabLoadFailed(record, failure);
+  if (code === "ERR_ABORTED") return;
   if (record.kind === "artifact-preview") {
     record.navigation.lost(code);
     record.browserRuntimeException = true;
@@ -209,4 +222,28 @@ export function loadFailed(
     if (!isOwn || lease !== "valid") return record.manager.emitNavigationState(record);
   }
   failRecord(record, "error", { message: code || `Load failed (${number})` });
+}
+
+function tabLoadFailed(
+  record: NativeWorkbenchSurfaceRecord,
+  { code, number, url }: EventOf<"loadFailed">,
+): void {
+  const { navigation } = record;
+  const address = tabAddress(url);
+  const isLatest = !url || address === navigation.documentUrl;
+  if (code === "ERR_ABORTED") {
+    restoreBrowserDocumentAfterDownload(record);
+    // A link to a file or a mail leaves the document where it is, which may still load something.
+    if (isLatest || address === null) settleAbandonedNavigation(record);
+    return;
+  }
+  if (navigation.isReady) return;
+  if (navigation.isThere) {
+    // The connection has ended early, and nobody will tell that the document is parsed.
+    documentReady(record);
+    keepDocument(record);
+  } else if (isLatest && !navigation.outcome) {
+    // A load of ours reports its failure itself.
+    noteBrowserNavigationFailure(record, url || navigation.documentUrl, code || "ERR_FAILED", number);
+  }
 }

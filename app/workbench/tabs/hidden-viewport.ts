@@ -50,19 +50,20 @@ export function prepareHiddenDocument(record: NativeWorkbenchSurfaceRecord): voi
   if (!record.browserOpenedHidden || record.requestedRect || record.navigation.isStopped) return;
   // A popup may be faster than its channel, and a page without one is still a page for the user.
   if (!record.contents.devTools.isAttached) return;
-  const generation = record.navigation.generation;
+  // A link to a file leaves the document where it is.
+  const { documentCount } = record;
   const isCurrent = () =>
     record.manager.isCurrent(record) &&
     !record.contents.isDestroyed &&
     !record.navigation.isStopped &&
     !record.navigation.error &&
-    record.navigation.generation === generation;
+    record.documentCount === documentCount;
   const ready = initializeHiddenBrowserViewport(record, () => {
     if (!isCurrent()) throw new DesktopBrowserError("PAGE_NOT_READY", "The browser document changed.");
   });
   record.browserViewportReady = ready;
   ready.catch((error) => {
-    if (!isCurrent()) return;
+    if (!isCurrent() || record.navigation.isLeaving) return;
     if (record.kind !== "url-preview") {
       failRecord(record, "error", { message: messageOf(error) });
       return;

@@ -10,7 +10,6 @@ import { leaveBrowserFullscreen, reapplyActiveBounds } from "../surface/surface-
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { showBrowserContextMenu } from "./browser-context-menu.ts";
 import * as documents from "./document-rules.ts";
-import { prepareHiddenDocument } from "./hidden-viewport.ts";
 import { reloadTab } from "./surface-navigation.ts";
 import { answerWindowRequest } from "./surface-popups.ts";
 import { failRecord } from "./surface-teardown.ts";
@@ -34,7 +33,7 @@ export function configurePageContents(record: NativeWorkbenchSurfaceRecord): voi
   page.navigatedInPage.listen((event) => documents.navigatedInPage(record, event));
   page.loadingChanged.listen(() => documents.loadingChanged(record));
   page.titleChanged.listen(() => manager.emitNavigationState(record));
-  page.documentReady.listen(() => prepareHiddenDocument(record));
+  page.documentReady.listen(() => documents.documentReady(record));
   page.loadFinished.listen(() => documents.loadFinished(record));
   page.loadFailed.listen((event) => documents.loadFailed(record, event));
 

@@ -121,6 +121,7 @@ export function destroyRecord(record: NativeWorkbenchSurfaceRecord): Promise<voi
   record.pageDriver?.dispose().catch(() => {});
   record.pageDriver = undefined;
   record.workingPreview.stop();
+  record.navigation.endClock();
   record.visibleRequested = false;
   record.permissions.rejectPending();
   record.logins.cancel();

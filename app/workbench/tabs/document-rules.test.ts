@@ -1,0 +1,69 @@
+import { beforeEach, expect, it } from "vitest";
+import { SITE, settle, TestWorkbench } from "../testing.ts";
+
+/** What users and their agent have of pages on slow and broken lines. */
+
+let bench: TestWorkbench;
+let held: ReturnType<TestWorkbench["holdLoads"]>;
+
+beforeEach(async () => {
+  bench = new TestWorkbench();
+  await bench.openTab("tab");
+  held = bench.holdLoads();
+});
+
+const SLOW = `${SITE}slow`;
+
+it("calls a page ready once, 5 s after its text, whatever its last picture does", async () => {
+  const page = bench.page("tab");
+  const loading = bench.navigate("tab", "navigate", { url: SLOW });
+  await settle();
+  bench.bringDocument("tab", SLOW);
+  await bench.clock.advance(4900);
+  expect(bench.state("tab")).toMatchObject({ pageState: "loading", loading: true });
+  bench.events.length = 0;
+  await bench.clock.advance(100);
+  expect(await loading).toEqual({ ok: true });
+  expect(bench.state("tab")).toMatchObject({ pageState: "ready", loading: true });
+  page.loadFinished.raise();
+  expect(bench.told("tab").filter((type) => type === "ready")).toHaveLength(1);
+
+  // The user follows a link, and the old page's picture comes.
+  page.navigationStarted.raise({ url: `${SITE}next`, isTopFrame: true, sameDocument: false });
+  expect(bench.state("tab")).toMatchObject({ pageState: "loading" });
+  page.loadFinished.raise();
+  expect(bench.state("tab")).toMatchObject({ pageState: "loading" });
+});
+
+it.each([`${SITE}file`, "mailto:ada@site.test"])(
+  "gives a page back that leads to %s while it still loads something, but not while it is being left",
+  async (url) => {
+    const page = bench.page("tab");
+    page.navigate(SLOW);
+    await settle();
+    bench.bringDocument("tab", SLOW);
+    page.navigationStarted.raise({ url, isTopFrame: true, sameDocument: false });
+    await bench.clock.advance(9900);
+    expect(bench.state("tab")).toMatchObject({ pageState: "loading" });
+    const failure = { code: "ERR_ABORTED", number: -3, isTopFrame: true, frame: page.topFrame };
+    page.loadFailed.raise({ ...failure, url: `${SITE}older` });
+    expect(bench.record("tab").navigation.isLeaving).toBe(true);
+    page.loadFailed.raise({ ...failure, url });
+    await bench.clock.advance(100);
+    expect(bench.state("tab")).toMatchObject({ url: SLOW, pageState: "ready", loading: true });
+  },
+);
+
+it.each(["the user", "the page"])(
+  "keeps what has come when the line breaks, where %s has led",
+  async (who) => {
+    const loading = who === "the user" && bench.navigate("tab", "navigate", { url: SLOW });
+    if (!loading) bench.page("tab").navigate(SLOW);
+    await settle();
+    bench.bringDocument("tab", SLOW);
+    held[0]?.fail("ERR_CONTENT_LENGTH_MISMATCH", -354);
+    if (loading) expect(await loading).toEqual({ ok: true });
+    await settle();
+    expect(bench.state("tab")).toMatchObject({ pageState: "ready", loading: false, navigationError: null });
+  },
+);
