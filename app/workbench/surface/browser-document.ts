@@ -150,6 +150,11 @@ async function settle(
   const { documentCount } = record;
   const onAbort = () => {
     if (!load.isCurrent) return load.fail(pageChanged(record));
+    // Nobody has said that the page may be left. A later answer would surprise whoever works in it by then.
+    if (record.channel.dialog?.type === "beforeunload") {
+      record.contents.devTools.send("Page.handleJavaScriptDialog", { accept: false }).catch(() => {});
+      return load.cancel();
+    }
     load.manualDownload = false;
     record.navigation.timedOut();
     noteBrowserNavigationFailure(record, url, "ERR_TIMED_OUT");
@@ -163,7 +168,7 @@ async function settle(
   } catch (error) {
     let failure = error;
     if (load.cancelled) {
-      await afterUnloadAnswer(record);
+      if (!signal?.aborted) await afterUnloadAnswer(record);
       throw navigationCancelled(record);
     }
     // The document has come, and its connection has ended early.

@@ -67,3 +67,19 @@ it.each(["the user", "the page"])(
     expect(bench.state("tab")).toMatchObject({ pageState: "ready", loading: false, navigationError: null });
   },
 );
+
+it("stays on a page with a draft when its user has not answered in the agent's time", async () => {
+  const page = bench.page("tab");
+  // The engine begins nothing before there is an answer.
+  page.load = () => new Promise(() => {});
+  const time = new AbortController();
+  const request = { version: 4, surfaceId: "tab", action: "navigate", url: `${SITE}next` } as const;
+  const leaving = bench.manager.navigateSurface(request, { signal: time.signal });
+  await settle();
+  const parameters = { type: "beforeunload", message: "" };
+  page.devTools.message.raise({ method: "Page.javascriptDialogOpening", parameters, sessionId: null });
+  time.abort();
+  await expect(leaving).rejects.toMatchObject({ code: "NAVIGATION_CANCELLED" });
+  expect(bench.state("tab")).toMatchObject({ url: SITE, pageState: "ready", navigationError: null });
+  expect(bench.view("tab").isVisible).toBe(true);
+});
