@@ -124,6 +124,31 @@ it("takes the file that a click brings, also when it comes in another tab", asyn
   await call("browser_tab", { targetRef, tabAction: "close" });
 });
 
+it("reads what has come of a page, also where a picture never comes, the line breaks or a file begins", async () => {
+  const open = async (path: string) => {
+    const { structuredContent: tab } = await call("browser_open", { url: services.site + path });
+    const { structuredContent } = await call("browser_observe", { targetRef: tab.targetRef });
+    return { targetRef: tab.targetRef, observation: structuredContent.observation };
+  };
+  const readable = (text: string) => ({ consistency: "consistent", text: expect.stringContaining(text) });
+  const { observation, targetRef } = await open("/waiting");
+  expect(observation).toMatchObject(readable("Almost there"));
+  const page = await DevToolsPage.find(application.port + 1, /\/waiting$/);
+  await page.run("location.search = 'again'");
+  await page.until("location.search && document.readyState === 'interactive'");
+  // The browser never tells that a page is complete which has led to a file before.
+  await page.run("document.images[0].src = '/icon.svg'; location.href = '/files/members.csv'");
+  const { structuredContent: after } = await call("browser_observe", { targetRef });
+  expect(after.observation).toMatchObject(readable("Almost there"));
+  await call("browser_tab", { targetRef, tabAction: "close" });
+
+  desk.companions.setFaults([{ id: "broken", at: "* GET /frame", do: "cut" }]);
+  const broken = await open("/frame");
+  desk.companions.setFaults([]);
+  expect(broken.observation).toMatchObject({ consistency: "consistent" });
+  await call("browser_tab", { targetRef: broken.targetRef, tabAction: "close" });
+});
+
 it("is told at once what a page of the user's asks, and can answer", async () => {
   const payload = { url: `${services.site}/frame`, scopeId: "chat" };
   const request = { version: 4, surfaceId: "mine", kind: "url-preview", payload };
