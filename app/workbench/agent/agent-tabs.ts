@@ -149,6 +149,10 @@ function failedOpening(
     record.manager.destroyRecord(record);
     return error;
   }
+  if (signal.aborted && record.navigation.isThere) {
+    announceTab(record);
+    return interrupted(record, "TIMEOUT", "The page takes longer to load. What has come of it stays.");
+  }
   const hasMoved = error instanceof DesktopBrowserError && error.code === "PAGE_CHANGED";
   if (!hasMoved) {
     const code = signal.aborted ? "ERR_TIMED_OUT" : "ERR_BROWSER_INITIALIZATION_FAILED";

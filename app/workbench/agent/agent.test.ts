@@ -449,6 +449,21 @@ it("waits with each look for a page that is on its way, also behind a click and 
   held.at(-1)?.finish();
 });
 
+it("leaves what has come of a page to its user when the time for opening it is over", async () => {
+  bench.holdLoads();
+  const time = new AbortController();
+  const opening = call("browser_open", { url: SITE }, time.signal);
+  await settle();
+  const [surfaceId = ""] = bench.manager.surfaces.keys();
+  bench.bringDocument(surfaceId, SITE);
+  time.abort();
+  const { targetRef } = bench.record(surfaceId);
+  expect(await opening).toMatchObject({ code: "TIMEOUT", targetRef, recovery: "inspect" });
+  expect(bench.state(surfaceId)).toMatchObject({ url: SITE, loading: true, navigationError: null });
+  await bench.clock.advance(5000);
+  expect(await call("browser_observe", { targetRef })).toMatchObject({ observation: { text: "Here" } });
+});
+
 it("gives every document of a hidden tab a size, until the Control UI has placed the tab", async () => {
   const layouts = () =>
     bench.host

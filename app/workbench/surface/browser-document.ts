@@ -155,6 +155,8 @@ async function settle(
       record.contents.devTools.send("Page.handleJavaScriptDialog", { accept: false }).catch(() => {});
       return load.cancel();
     }
+    // Its user may be reading what has come.
+    if (record.navigation.isThere) return load.finish();
     load.manualDownload = false;
     record.navigation.timedOut();
     noteBrowserNavigationFailure(record, url, "ERR_TIMED_OUT");
