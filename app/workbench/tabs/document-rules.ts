@@ -153,6 +153,7 @@ function settleAbandonedNavigation(record: NativeWorkbenchSurfaceRecord): void {
 }
 
 export function documentReady(record: NativeWorkbenchSurfaceRecord): void {
+  if (record.disposed) return;
   prepareHiddenDocument(record);
   if (record.kind === "url-preview") record.navigation.awaitRest(() => keepDocument(record));
 }
