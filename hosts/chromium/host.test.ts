@@ -351,6 +351,13 @@ test("the mouse's back button leaves the window where it is, and goes back in th
   await until(() => view.page.url === "pellowmarsh-artifact://one/");
   await wait(300);
   expect(window.page.url).toBe(`${HOME}chat`);
+
+  // The keys for it work there, too.
+  view.page.focus();
+  await until(() => view.page.isFocused);
+  const forward = { key: "ArrowRight", code: "ArrowRight", windowsVirtualKeyCode: 39, modifiers: 1 };
+  await devTools.send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...forward });
+  await until(() => view.page.url === "pellowmarsh-artifact://two/");
   window.destroy();
 });
 

@@ -36,12 +36,19 @@ export async function sendKey(
     location: press.location,
     autoRepeat: press.repeat,
     windowsVirtualKeyCode: press.keyCode,
-    // With it, the browser's own shortcuts take the key as well. In a window they may, in an embedded page nobody sees them.
-    nativeVirtualKeyCode: isResent ? press.keyCode : undefined,
+    // With it, the browser's own shortcuts take the key as well. Most of them open what nobody sees behind an embedded page.
+    nativeVirtualKeyCode: isResent || isForTab(press) ? press.keyCode : undefined,
     modifiers: (press.alt ? 1 : 0) | (press.control ? 2 : 0) | (press.meta ? 4 : 0) | (press.shift ? 8 : 0),
     text,
     timestamp: isResent ? (Date.now() - RESENT_KEY_AGE) / 1000 : undefined,
   });
+}
+
+/** Back, forward and close: there the browser does what the user expects of a tab. */
+function isForTab({ key, control, alt, meta, shift }: WireKey): boolean {
+  if (shift || meta || (control && alt)) return false;
+  if (alt) return key === "ArrowLeft" || key === "ArrowRight";
+  return control ? key === "w" || key === "F4" : key === "BrowserBack" || key === "BrowserForward";
 }
 
 function textOf({ key, control, alt, meta }: WireKey): string | undefined {
