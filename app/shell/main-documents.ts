@@ -24,12 +24,18 @@ export class MainDocuments {
 
   /** Called once for each main window, before its first load. */
   observe(window: AppWindow): void {
-    window.page.navigationCommitted.listen(({ isTopFrame, status, url }) => {
+    const { page } = window;
+    let next = "";
+    page.willNavigate.listen(({ isTopFrame, url }) => {
+      if (isTopFrame && url !== page.url) next = url;
+    });
+    page.navigationCommitted.listen(({ isTopFrame, status, url }) => {
       if (!isTopFrame) return;
       if (status >= 400) this.#blank.add(window);
       else this.#blank.delete(window);
-      // The mouse's back button would lead to the document before ours, and take all browser tabs away without a question.
-      if (this.#coming !== null) window.page.clearHistory();
+      // The mouse's back button would lead to the document before, and take all browser tabs away without a question. After a
+      // reload it leads to steps within the same one.
+      if (this.#coming !== null || url === next) page.clearHistory();
       const isOurs = isDesktopRendererDocumentUrl(url) || url.startsWith("file:");
       // The engine is still busy with the document that it has just told of.
       if (!isOurs) setImmediate(() => this.#bringBack(window));

@@ -166,8 +166,12 @@ describe("the main window's page", () => {
     page.navigate(other);
     await settle();
     expect([page.url, released]).toEqual([other, before + 1]);
-    // The mouse's back button asks nobody.
+    // The mouse's back button asks nobody, also about tabs that come later.
     expect(page.canGoBack).toBe(false);
+    tabs.open = false;
+    page.navigate(CONTROL_UI);
+    await settle();
+    expect([page.url, page.canGoBack]).toEqual([CONTROL_UI, false]);
   });
 });
 
