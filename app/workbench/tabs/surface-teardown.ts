@@ -84,7 +84,7 @@ export async function destroySurface(
 
 /**
  * Tears a surface down, once for its life. All that others could notice happens before this returns: they find the surface
- * gone. The answer completes when its data is cleared too.
+ * gone. The answer completes when its page has gone and its data has been given up.
  */
 export function destroyRecord(record: NativeWorkbenchSurfaceRecord): Promise<void> {
   const { manager } = record;
@@ -163,7 +163,7 @@ export function releaseReservationAfterDestruction(
 }
 
 /**
- * Ends every surface, without asking any page, and completes when all is cleared. A replacement on its way stands nowhere but
+ * Ends every surface, without asking any page, and completes when all have gone. A replacement on its way stands nowhere but
  * in the queue of its id; behind it, it is caught.
  */
 export async function destroyAll(manager: NativeWorkbenchSurfaceManager): Promise<void> {
