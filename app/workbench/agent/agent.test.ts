@@ -314,7 +314,10 @@ it("counts a button that the user holds, but not its own, until nothing can be h
   const click = call("browser_act", { targetRef, ...CLICK });
   await bench.clock.advance(3000);
   page.mouseReleased.raise();
-  await bench.clock.advance(100);
+  // What was selected may be written over.
+  await bench.clock.advance(1900);
+  expect(driver.did).toHaveLength(3);
+  await bench.clock.advance(200);
   expect(await click).toMatchObject({ performed: true });
 });
 
@@ -329,6 +332,7 @@ it("waits for a user who has clicked and may begin to type, but not for long whe
   const type = () => page.press("a");
   const cases: readonly [readonly (() => void)[], number][] = [
     [[click, click], 2000],
+    [[click], 1000],
     [[click], 1000],
     [[click, type, click], 2000],
   ];
@@ -422,7 +426,9 @@ it("takes no document away in which the user has just written, or holds somethin
   await bench.clock.advance(3000);
   expect(page.url).toBe(`${SITE}next`);
   page.mouseReleased.raise();
-  await bench.clock.advance(100);
+  await bench.clock.advance(1900);
+  expect(page.url).toBe(`${SITE}next`);
+  await bench.clock.advance(200);
   expect(await leaving).toMatchObject({ url: SITE });
 });
 
