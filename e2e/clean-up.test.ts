@@ -36,6 +36,7 @@ it("leads somebody whose settings are damaged over one question to a new set-up"
   // Nor does a double click, although the question's own button then lies under the mouse.
   await click(page, words("action.askReset"), 2);
   await isShown("reset.title");
+  expect(await page.run("document.activeElement.textContent")).toBe(words("action.keep"));
   await pressButton(page, words("action.keep"));
   await isShown("settings.title");
   await pressButton(page, words("action.askReset"));

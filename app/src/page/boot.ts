@@ -158,6 +158,8 @@ class BootPage {
       sessionStorage.setItem(LAST_ACTION, `${this.#shownTitle} ${button.textContent}`);
       void this.#run(action);
     });
+    // Nor may it take the keyboard there, where Enter would press the button after all.
+    button.addEventListener("mousedown", (event) => event.detail > 1 && event.preventDefault());
     return button;
   }
 

@@ -40,9 +40,14 @@ export function Bars({ workbench, tab }: Props) {
 
 function Bar({ mood, children }: { readonly mood?: "ask" | "wait"; readonly children: ComponentChildren }) {
   // The second press of a double click was meant for what has just gone, and the next question has moved up there.
-  const press = (event: MouseEvent) => mood === "ask" && event.detail > 1 && event.stopPropagation();
+  const isSecond = ({ detail }: MouseEvent) => mood === "ask" && detail > 1;
   return (
-    <div class="bar" data-mood={mood} onClickCapture={press}>
+    <div
+      class="bar"
+      data-mood={mood}
+      onMouseDownCapture={(event) => isSecond(event) && event.preventDefault()}
+      onClickCapture={(event) => isSecond(event) && event.stopPropagation()}
+    >
       {children}
     </div>
   );

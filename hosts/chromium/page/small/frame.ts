@@ -30,8 +30,8 @@ button:disabled { opacity: 0.5; }
 `;
 
 /**
- * A row of buttons, between which the arrow keys move too. The second press of a double click does nothing: the first may have
- * made another button of this one.
+ * A row of buttons, between which the arrow keys move too. The second press of a double click does nothing, and takes no
+ * keyboard there: the first may have made another button of this one.
  */
 export function buttonRow(
   labels: readonly string[],
@@ -47,10 +47,11 @@ export function buttonRow(
     }),
   );
   const row = make("footer", {}, ...buttons);
+  row.addEventListener("mousedown", (event) => event.detail > 1 && event.preventDefault());
   row.addEventListener("keydown", (event) => {
     const { key, repeat } = event;
-    // Enter may be held since before the button was there.
-    if (key === "Enter" && repeat) event.preventDefault();
+    // Either may be held since before the button was there.
+    if ((key === "Enter" || key === " ") && repeat) event.preventDefault();
     const step = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 }[key];
     const at = buttons.indexOf(document.activeElement as HTMLButtonElement);
     if (step) buttons[(at + step + buttons.length) % buttons.length]?.focus();
