@@ -116,18 +116,26 @@ it("asks for the camera, and lets a page have it only when the user says so", as
 
 it("takes no key for an answer that was meant for what lay there before the question", async () => {
   const page = await open("questions", "/dialogs");
-  // On a busy machine the key may come late, and then it is an answer.
-  await eventually("a question that it leaves open", async () => {
-    await page.run("void setTimeout(() => document.querySelector('#confirm').click())");
-    const box = await application.page(/^about:blank/);
-    await box.until("document.querySelector('button')");
-    await type(box, "Enter");
-    const isReady = () => box.run<boolean>("document.activeElement.textContent === 'OK'");
-    await eventually("its end or its focus", async () => box.hasGone || isReady());
-    await type(box, "Escape");
-    await eventually("the window's end", () => box.hasGone);
-    return page.run<boolean>("document.querySelector('output').textContent.endsWith('confirmed false\\n')");
-  });
+  const questions = [
+    ["confirm", /^about:blank/, "confirmed false\n"],
+    ["prompt", /^data:text\/html/, "answered null\n"],
+  ] as const;
+  for (const [kind, address, end] of questions) {
+    // On a busy machine the key may come late, and then it is an answer.
+    await eventually(`a ${kind} that it leaves open`, async () => {
+      await page.run(`void setTimeout(() => document.querySelector('#${kind}').click())`);
+      const box = await application.page(address);
+      await box.until("document.querySelector('main, #message:not(:empty)')");
+      await type(box, "Enter");
+      const isReady = () => box.run<boolean>("document.querySelector('main, form').inert === false");
+      await eventually("its end or its rest", async () => box.hasGone || isReady());
+      await type(box, "Escape");
+      await eventually("the window's end", () => box.hasGone);
+      return page.run<boolean>(
+        `document.querySelector('output').textContent.endsWith(${JSON.stringify(end)})`,
+      );
+    });
+  }
 });
 
 it("saves a file where the user says, tells how far it is, and goes on when the tab closes", async () => {

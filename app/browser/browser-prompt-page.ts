@@ -19,6 +19,9 @@ input { flex: none; margin-top: 0; }
 footer { margin-top: auto; }
 `;
 
+/** Who writes or clicks when the question comes stops for so long once they have seen it. */
+const REST_MS = 500;
+
 /** Whoever shows the page calls `ask`. What the site says is nothing but text to it. */
 const SCRIPT = `
 const form = document.querySelector("form");
@@ -33,17 +36,33 @@ function ask({ origin, message, defaultValue }) {
   document.querySelector("#origin").textContent = origin;
   document.querySelector("#message").textContent = message;
   answer.value = defaultValue;
-  answer.focus();
-  answer.select();
+  // Keys and clicks that were meant for what lay here before must answer nothing.
+  const settled = new AbortController();
+  let timer = 0;
   return new Promise((resolve) => {
-    form.addEventListener("submit", (event) => {
-      event.preventDefault();
-      resolve(answer.value);
-    });
-    document.querySelector("#cancel").addEventListener("click", () => resolve(null));
-    addEventListener("keydown", ({ key, isComposing }) => {
-      if (key === "Escape" && !isComposing) resolve(null);
-    });
+    const begin = () => {
+      settled.abort();
+      form.inert = false;
+      answer.focus();
+      answer.select();
+      form.addEventListener("submit", (event) => {
+        event.preventDefault();
+        resolve(answer.value);
+      });
+      document.querySelector("#cancel").addEventListener("click", () => resolve(null));
+      addEventListener("keydown", (event) => {
+        if (event.key === "Escape" && !event.isComposing) resolve(null);
+        // It may be held since before the question was there.
+        if (event.key === "Enter" && event.repeat) event.preventDefault();
+      });
+    };
+    const wait = () => {
+      clearTimeout(timer);
+      timer = setTimeout(begin, ${REST_MS});
+    };
+    form.inert = true;
+    for (const name of ["keydown", "mousedown"]) addEventListener(name, wait, { signal: settled.signal });
+    wait();
   });
 }
 `;
