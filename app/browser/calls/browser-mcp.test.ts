@@ -146,7 +146,8 @@ test("clicks by an old picture are refused until the agent has a new one", async
   await call("browser_batch", click, { ...seen, execution: stale });
   await call("browser_batch", click, { ...seen, execution: stale });
   await call("browser_observe", T, SEEN);
-  expect(await call("browser_batch", click)).toMatchObject({ ...REFUSED, causeCode: "STALE_OBSERVATION" });
+  const refusal = { ...REFUSED, causeCode: "STALE_OBSERVATION", recovery: "observe" };
+  expect(await call("browser_batch", click)).toMatchObject(refusal);
   await call("browser_observe", T, seen);
   expect(await call("browser_batch", click)).not.toMatchObject(REFUSED);
 });
@@ -253,6 +254,15 @@ test("thousands of calls within minutes are too many, and the old ones make room
   const runs = ran.length;
   expect(await click("1")).toBeUndefined();
   expect(ran).toHaveLength(runs);
+});
+
+test("thousands of failures within minutes are too many, and the old ones make room", async () => {
+  const timeout = failed("TIMEOUT");
+  for (let task = 0; task < 4096; task++) await call("browser_observe", T, timeout, `${task}`);
+  const full = { code: "RECOVERY_CAPACITY_REACHED" };
+  expect(await call("browser_observe", T)).toMatchObject(full);
+  await clock.advance(10 * 60_000 + 1);
+  expect(await call("browser_observe", T)).not.toMatchObject(full);
 });
 
 test("speaks the protocol", async () => {

@@ -46,12 +46,13 @@ export class DesktopBrowserMcp {
   readonly #execute: BrowserExecutor;
   readonly #clock: Clock;
   readonly #receipts: BrowserReceipts;
-  readonly #faults = new BrowserRecoveryFaults();
+  readonly #faults: BrowserRecoveryFaults;
 
   constructor(execute: BrowserExecutor, clock: Clock) {
     this.#execute = execute;
     this.#clock = clock;
     this.#receipts = new BrowserReceipts(clock);
+    this.#faults = new BrowserRecoveryFaults(clock);
   }
 
   /** Forgets every receipt and every fault. */
@@ -120,7 +121,7 @@ export class DesktopBrowserMcp {
       this.#faults.failureResult(failure, request, operationId, recoveryScope);
     try {
       if (signal.aborted) throw endedBeforeExecution();
-      if (this.#faults.isFull && !isAlwaysAllowed(request)) throw recoveryCapacityReached();
+      if (!isAlwaysAllowed(request) && !this.#faults.makeRoom()) throw recoveryCapacityReached();
       const result = expectRecord(await this.#executeWithCancellation(request, signal));
       const failure = failureOfExecution(result, request);
       const structured = failure ? { ...result, ...failed(failure) } : { ...result, operationId };

@@ -1,3 +1,4 @@
+import type { Clock } from "../../core/clock.ts";
 import { recordOf } from "../../core/record.ts";
 import { BROWSER_READ_OPERATIONS, type DesktopBrowserRequest } from "../browser-request.ts";
 import { DesktopBrowserError, type DesktopBrowserErrorDetails } from "../desktop-browser-error.ts";
@@ -10,6 +11,8 @@ import { DesktopBrowserError, type DesktopBrowserErrorDetails } from "../desktop
 
 /** How many faults there may be; then only listing and closing tabs goes on. */
 const MAX_RECOVERY_FAULTS = 4096;
+/** Most tasks are over by then, and what they couldn't reach nobody will ask about again. */
+const KEPT_MS = 10 * 60_000;
 
 type Domain = "navigation" | "transport" | "target" | "visual" | "action";
 
@@ -26,6 +29,8 @@ interface BrowserRecoveryFault {
   readonly limit: number;
   readonly isTerminal: boolean;
   readonly failure: DesktopBrowserError;
+  /** By the monotonic clock. */
+  readonly countedAt: number;
   /** A list has shown the target ready: one look at it may pass. */
   readyProbe?: "available" | "used";
 }
@@ -43,10 +48,19 @@ const TRANSIENT_CODES = ["TIMEOUT", "BROWSER_UNAVAILABLE", "PAGE_NOT_READY"];
 const BEFORE_INPUT_CODES = ["INVALID_REQUEST", "STALE_ELEMENT", "STALE_OBSERVATION", "VISUAL_TARGET_HIDDEN"];
 
 export class BrowserRecoveryFaults {
+  readonly #clock: Clock;
   readonly #faults = new Map<string, BrowserRecoveryFault>();
 
-  get isFull(): boolean {
-    return this.#faults.size >= MAX_RECOVERY_FAULTS;
+  constructor(clock: Clock) {
+    this.#clock = clock;
+  }
+
+  /** Answers whether there is room for a fault, if need be in the place of old ones. */
+  makeRoom(): boolean {
+    if (this.#faults.size < MAX_RECOVERY_FAULTS) return true;
+    const since = this.#clock.monotonic() - KEPT_MS;
+    for (const [key, { countedAt }] of this.#faults) if (countedAt < since) this.#faults.delete(key);
+    return this.#faults.size < MAX_RECOVERY_FAULTS;
   }
 
   clear(): void {
@@ -109,9 +123,10 @@ export class BrowserRecoveryFaults {
         limit: isTerminal || domain === "action" ? 1 : 2,
         isTerminal,
         failure,
+        countedAt: this.#clock.monotonic(),
         ...(before?.readyProbe && { readyProbe: before.readyProbe }),
       };
-      if (before || !this.isFull) this.#faults.set(key, fault);
+      if (before || this.makeRoom()) this.#faults.set(key, fault);
       return fault;
     };
 
@@ -147,8 +162,7 @@ export class BrowserRecoveryFaults {
   ): Readonly<Record<string, unknown>> | null {
     const fault = this.#blocking(scope, request);
     if (!fault || (!hasEnded && passesAsProbe(fault, request))) return null;
-    const { failure, readyProbe, targetRef } = fault;
-    const mayLook = readyProbe === "available";
+    const { failure, targetRef } = fault;
     const { targetRef: _targetRef, ...details } = failure.details;
     return {
       ...details,
@@ -160,11 +174,8 @@ export class BrowserRecoveryFaults {
       operationId,
       outcome: "not_started",
       retryable: false,
-      recovery: mayLook ? "observe" : "stop",
+      ...wayOut(fault),
       recoveryBudget: budgetOf(fault),
-      message: mayLook
-        ? "The target reports ready. Use browser_observe or browser_inspect without ref or downloadId to verify recovery before other operations."
-        : "Browser recovery stopped after repeated failure without progress. Inspect the retained target or choose another site; retry after the underlying problem is resolved in a new task.",
     };
   }
 
@@ -300,6 +311,23 @@ function blocks(fault: BrowserRecoveryFault, request: DesktopBrowserRequest): bo
     case "transport":
       return false;
   }
+}
+
+/** What the agent may do about a fault that refuses its call. */
+function wayOut({ domain, readyProbe }: BrowserRecoveryFault): object {
+  if (domain === "visual") {
+    const message =
+      "Repeated clicks used an old picture. Use browser_observe for a new one before clicking by coordinates.";
+    return { recovery: "observe", message };
+  }
+  if (readyProbe === "available") {
+    const message =
+      "The target reports ready. Use browser_observe or browser_inspect without ref or downloadId to verify recovery before other operations.";
+    return { recovery: "observe", message };
+  }
+  const message =
+    "Browser recovery stopped after repeated failure without progress. Inspect the retained target or choose another site; retry after the underlying problem is resolved in a new task.";
+  return { recovery: "stop", message };
 }
 
 function passesAsProbe(fault: BrowserRecoveryFault, request: DesktopBrowserRequest): boolean {

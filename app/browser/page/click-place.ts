@@ -22,10 +22,14 @@ export const clickPlaceOf: typeof ClickPlaceOf = (element) => {
   /** A text in a slot counts as its component's, which the engine names first then. */
   const hitOf = (target: Element) =>
     root.elementsFromPoint(...middleOf(target)).find((each) => root.contains(each) || each.assignedSlot);
+  // A form answers with its own fields: with one that is called parentElement, the way up would go round in circles.
+  const parentOf = (inner: Element): Element | null =>
+    Reflect.get(Element.prototype, "assignedSlot", inner) ??
+    Reflect.get(Node.prototype, "parentElement", inner);
   /** From the element up to what holds it, in the tree as it is shown. */
   const wayUp = (from: Element | undefined, to: Element) => {
     const way: Element[] = [];
-    for (let each: Element | null = from ?? null; each; each = each.assignedSlot ?? each.parentElement) {
+    for (let each: Element | null = from ?? null; each; each = parentOf(each)) {
       if (each === to) return way;
       way.push(each);
     }

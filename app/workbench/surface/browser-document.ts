@@ -264,13 +264,15 @@ export function browserNavigationFailure(
     ERR_TIMED_OUT: "TIMEOUT",
     ERR_BROWSER_INITIALIZATION_FAILED: "PAGE_NOT_READY",
   };
+  // A server that the agent has just started may be up a moment later.
+  const retryable = code === "ERR_CONNECTION_REFUSED" && (operation === "open" || operation === "reload");
   return new DesktopBrowserError(codes[code] ?? "NAVIGATION_FAILED", message, 409, {
     targetRef,
     operation,
     pageState: "navigation_failed",
     navigation: { url, code, ...(errorCode !== undefined && { errorCode }) },
     outcome: "completed",
-    retryable: false,
+    retryable,
     recovery: "change_url_or_network",
   });
 }
