@@ -314,8 +314,9 @@ describe("an action", () => {
         .bounce:hover { animation-play-state: paused }
         .blink { animation: blink 2s infinite }
       </style>
-      <my-badge><button>Slotted</button></my-badge><button id="blinks">Blinking</button>
-      <p style="height: 3000px"></p><button class="bounce">Pausing</button>
+      <my-badge><button>Slotted</button></my-badge><p style="height: 80px"></p>
+      <button id="blinks">Blinking</button>
+      <p style="height: 3000px"></p><button class="bounce">Pausing</button><p style="height: 80px"></p>
       <script>
         const badge = document.querySelector("my-badge").attachShadow({ mode: "open" });
         badge.innerHTML = document.querySelector("style").outerHTML + '<div class="bounce"><slot></slot></div>';
@@ -337,12 +338,12 @@ describe("an action", () => {
   });
 
   it("reaches into another site's frame that sleeps below", async () => {
-    browser.pages.set("/pay", "<button>Pay</button>");
+    browser.pages.set("/pay", `<button onclick="this.textContent = 'Paid'">Pay</button>`);
     const tab = await browser.open(
       `<p style="height: 3000px"></p><iframe src="pellowmarsh-app://bank/pay"></iframe>`,
     );
     await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Pay") });
-    expect(await tab.evaluate("scrollY")).toBeGreaterThan(0);
+    expect((await tab.look("dom")).text).toContain("Paid");
   });
 
   it("answers at once when it opens a dialog, and ends with the answer", async () => {

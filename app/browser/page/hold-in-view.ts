@@ -31,10 +31,17 @@ export const holdInView: typeof HoldInView = (element) => {
     return there.some((each) => element.contains(each));
   };
 
+  const release = () => {
+    for (const [animation, speed] of speeds) {
+      if (animation.playbackRate === 0) animation.playbackRate = speed;
+    }
+    speeds.clear();
+  };
   const hold = () => {
     const moving = endlessAnimations();
-    // What blinks or takes turns with others is away at times, and would stay away.
-    if (moving.length === 0 || !isInReach()) return;
+    if (moving.length + speeds.size === 0) return;
+    // What blinks or takes turns with others is away at times, and would stay away. So would what is held past the page's end.
+    if (!isInReach()) return release();
     for (const animation of moving) {
       speeds.set(animation, animation.playbackRate);
       animation.playbackRate = 0;
@@ -42,10 +49,7 @@ export const holdInView: typeof HoldInView = (element) => {
   };
   const letGo = () => {
     clearInterval(watch);
-    for (const [animation, speed] of speeds) {
-      if (animation.playbackRate === 0) animation.playbackRate = speed;
-    }
-    speeds.clear();
+    release();
   };
 
   // Frames of other sites sleep while they are out of view, and nothing in them ever seems to stand still.
