@@ -50,6 +50,8 @@ export class TabNavigation {
   hasHistory = false;
   /** The user and the agent may work in the document. */
   isReady = false;
+  /** All text of the document that will come is there. */
+  isParsed = false;
   /** The document has had its time, and may go on loading for ever. */
   isLate = false;
   isStopped = false;
@@ -133,7 +135,7 @@ export class TabNavigation {
     if (address !== null) this.documentUrl = address;
     if (url !== BROWSER_BLANK_URL) this.hasHistory = true;
     this.endClock();
-    this.isReady = this.isLate = false;
+    this.isParsed = this.isReady = this.isLate = false;
     this.isOfForm = this.#sendsForm;
     this.#place = url;
     this.previous = undefined;
@@ -161,6 +163,7 @@ export class TabNavigation {
   /** The document is parsed. `late` runs once it has had its time for the rest, unless another one has taken its place. */
   awaitRest(late: () => void): void {
     this.endClock();
+    this.isParsed = true;
     this.#stopClock = this.#record.manager.options.clock.after(REST_MS, () => {
       // Many links lead to a file, and then the document stays.
       if (this.isLeaving) return this.awaitRest(late);

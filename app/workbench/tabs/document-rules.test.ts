@@ -54,6 +54,19 @@ it.each([`${SITE}file`, "mailto:ada@site.test"])(
   },
 );
 
+it("gives a page back that leads to a file before it is parsed, of which the engine tells nothing more", async () => {
+  const page = bench.page("tab");
+  page.navigate(SLOW);
+  await settle();
+  page.arrive(SLOW, "");
+  page.navigationCommitted.raise({ url: SLOW, status: 200, isTopFrame: true });
+  const url = `${SITE}file`;
+  page.navigationStarted.raise({ url, isTopFrame: true, sameDocument: false });
+  page.loadFailed.raise({ url, code: "ERR_ABORTED", number: -3, isTopFrame: true, frame: page.topFrame });
+  await bench.clock.advance(5000);
+  expect(bench.state("tab")).toMatchObject({ url: SLOW, pageState: "ready", loading: true });
+});
+
 it.each(["the user", "the page"])(
   "keeps what has come when the line breaks, where %s has led",
   async (who) => {

@@ -235,7 +235,10 @@ function tabLoadFailed(
   if (code === "ERR_ABORTED") {
     restoreBrowserDocumentAfterDownload(record);
     // A link to a file or a mail leaves the document where it is, which may still load something.
-    if (isLatest || address === null) settleAbandonedNavigation(record);
+    if (!isLatest && address !== null) return;
+    settleAbandonedNavigation(record);
+    // A page that leads there before all of it is parsed gets no further, and nobody tells.
+    if (navigation.hasCommitted && !navigation.isParsed) documentReady(record);
     return;
   }
   if (navigation.isReady) return;
