@@ -135,7 +135,8 @@ export class TabNavigation {
     if (address !== null) this.documentUrl = address;
     if (url !== BROWSER_BLANK_URL) this.hasHistory = true;
     this.endClock();
-    this.isParsed = this.isReady = this.isLate = false;
+    // It may come although the user has stopped it: the server had answered, and only the page before held it up.
+    this.isParsed = this.isReady = this.isLate = this.isStopped = false;
     this.isOfForm = this.#sendsForm;
     this.#place = url;
     this.previous = undefined;

@@ -67,6 +67,18 @@ it("gives a page back that leads to a file before it is parsed, of which the eng
   expect(bench.state("tab")).toMatchObject({ url: SLOW, pageState: "ready", loading: true });
 });
 
+it("takes a page that comes although the user has stopped it", async () => {
+  const page = bench.page("tab");
+  page.navigate(SLOW);
+  await settle();
+  // The server has answered already.
+  page.stop = () => {};
+  await bench.navigate("tab", "stop");
+  bench.bringDocument("tab", SLOW);
+  page.loadFinished.raise();
+  expect(bench.state("tab")).toMatchObject({ url: SLOW, pageState: "ready" });
+});
+
 it.each(["the user", "the page"])(
   "keeps what has come when the line breaks, where %s has led",
   async (who) => {
