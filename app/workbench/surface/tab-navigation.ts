@@ -50,7 +50,7 @@ export class TabNavigation {
   hasHistory = false;
   /** The user and the agent may work in the document. */
   isReady = false;
-  /** All text of the document that will come is there. */
+  /** The engine has told that the document is parsed, or may never tell. */
   isParsed = false;
   /** The document has had its time, and may go on loading for ever. */
   isLate = false;

@@ -237,7 +237,7 @@ function tabLoadFailed(
     // A link to a file or a mail leaves the document where it is, which may still load something.
     if (!isLatest && address !== null) return;
     settleAbandonedNavigation(record);
-    // A page that leads there before all of it is parsed gets no further, and nobody tells.
+    // Of one that does so before it is parsed, nobody may ever tell that it is.
     if (navigation.hasCommitted && !navigation.isParsed) documentReady(record);
     return;
   }
