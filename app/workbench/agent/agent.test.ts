@@ -37,7 +37,7 @@ class StubDriver {
     this.did.push("answer");
     return { performed: true, dialogId: "d", browserState: STATE };
   };
-  waitForPendingDialog = () => new Promise(() => {});
+  waitForPendingDialog = () => new Promise<void>((resolve) => this.pendingDialog && resolve());
   waitForIdle = () => this.idle;
   notifyHostPromptState() {}
   finishNativeBeforeUnload() {}
@@ -174,18 +174,26 @@ it("says at once that a dialog stands in the way, and goes on only when the clic
   const { targetRef } = await call("browser_open", { url: SITE });
   const [driver] = drivers as [StubDriver];
   let clickEnds = () => {};
-  driver.onAct = () => {
+  let ask = () => {};
+  const asking = new Promise<void>((resolve) => (ask = resolve));
+  driver.onAct = async () => {
+    await asking;
     driver.pendingDialog = DIALOG;
     driver.idle = new Promise((resolve) => (clickEnds = resolve));
     return { performed: false, execution: { state: "blocked", outcome: "unknown", retryable: false } };
   };
-  expect(await call("browser_act", { targetRef, ...CLICK })).toMatchObject({
-    execution: { state: "blocked" },
-  });
-  expect(await call("browser_observe", { targetRef })).toMatchObject({
-    execution: { state: "blocked", reason: "dialog" },
-    observation: { consistency: "blocked", targetRef },
-  });
+  const click = call("browser_act", { targetRef, ...CLICK });
+  await settle();
+  const queued = call("browser_observe", { targetRef });
+  await settle();
+  ask();
+  expect(await click).toMatchObject({ execution: { state: "blocked" } });
+  for (const look of [queued, call("browser_observe", { targetRef })]) {
+    expect(await look).toMatchObject({
+      execution: { state: "blocked", reason: "dialog" },
+      observation: { consistency: "blocked", targetRef },
+    });
+  }
   const { targets } = await call("browser_tabs");
   expect(targets).toMatchObject([{ dialog: DIALOG }]);
 

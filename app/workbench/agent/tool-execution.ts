@@ -191,8 +191,8 @@ class ToolExecution {
 
   /**
    * Calls have their turns in order. Only while one works in the page does it keep others from that: a page out of sight is ready
-   * when it has got its layout. The caller has its answer when the work has; the next turn comes only when the page has settled
-   * too.
+   * when it has got its layout. The caller has its answer when the work has; others work in the page only when that has settled
+   * too. If it can't before somebody has answered, the next call comes to tell that.
    */
   #inTurn<T>(turns: "call" | "operation", work: () => Promise<T>): Promise<T> {
     return new Promise((resolve, reject) => {
@@ -202,7 +202,7 @@ class ToolExecution {
       const turn = async () => {
         this.#signal.removeEventListener("abort", giveUp);
         await work().then(resolve, reject);
-        await this.#settled();
+        await (turns === "call" ? this.#whatFollows() : this.#settled());
       };
       this.#record.manager.queueSurfaceOperation(`${turns}:${this.#record.targetRef}`, turn).catch(reject);
     });
@@ -241,7 +241,7 @@ class ToolExecution {
     const driver = await this.#driver();
     this.#hasBegun = true;
     const answered = await driver.handleDialog(request, this.#run);
-    if (!driver.pendingDialog) await this.#whatFollows(driver);
+    if (!driver.pendingDialog) await this.#whatFollows(this.#signal);
     this.#assertCurrent();
     const blocked = await this.#blocked();
     if (blocked) return { ...answered, ...blocked };
@@ -253,13 +253,14 @@ class ToolExecution {
     });
   }
 
-  /** Completes when the page has settled after a dialog, or needs another answer. */
-  async #whatFollows(driver: BrowserPageDriver): Promise<void> {
+  /** Completes when the page has settled, or somebody has to answer first. */
+  async #whatFollows(...signals: readonly AbortSignal[]): Promise<void> {
     const waits = new AbortController();
-    const signal = AbortSignal.any([this.#signal, waits.signal]);
+    const signal = AbortSignal.any([...signals, waits.signal]);
+    const dialog = presentDriver(this.#record)?.waitForPendingDialog(signal);
     try {
       await Promise.race([
-        driver.waitForPendingDialog(signal),
+        ...(dialog ? [dialog] : []),
         waitForBrowserHostBlocker(this.#record, signal),
         this.#settled(),
       ]);
@@ -278,16 +279,24 @@ class ToolExecution {
     const request = this.#request;
     if (request.operation === "open" || request.operation === "reload") return this.#navigate(request);
     await awaitDocument(this.#record, this.#assertCurrent);
+    // Who has to be told of a question can't wait until the page gets its answer.
+    const held = await this.#blockedNow();
+    if (held) return held;
     return this.#inTurn("operation", async () => {
-      if (request.operation === "tab") await this.#record.userAtWork.giveWayElsewhere(this.#signal);
-      this.#assertCurrent();
-      const blocked = await this.#blocked();
+      const blocked = await this.#blockedNow();
       if (blocked) return blocked;
       this.#assertDocument();
       const result = await this.#drive(await this.#driver());
       this.#assertCurrent();
       return this.#result(result);
     });
+  }
+
+  /** The same as `#blocked`, for a call that has waited. */
+  async #blockedNow(): Promise<object | null> {
+    if (this.#request.operation === "tab") await this.#record.userAtWork.giveWayElsewhere(this.#signal);
+    this.#assertCurrent();
+    return this.#blocked();
   }
 
   async #navigate(request: BrowserRequestOf<"open"> | BrowserRequestOf<"reload">): Promise<object> {
