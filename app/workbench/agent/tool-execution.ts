@@ -309,8 +309,9 @@ class ToolExecution {
     pageDriverOf(this.#record);
     let result = await executeBrowser(this.#record.manager, request, this.#signal);
     if (request.observationMode) {
-      const look = () =>
-        this.#inTurn("operation", async () => this.#look(await this.#driver())).catch(unavailableObservation);
+      // The engine runs no script in a page that waits for a password.
+      const lookNow = async () => (await this.#blocked()) ?? this.#look(await this.#driver());
+      const look = () => this.#inTurn("operation", lookNow).catch(unavailableObservation);
       const observed = await lookAtArrival(this.#record, this.#signal, look);
       const description = describeBrowserRecord(this.#record);
       result = { ...result, ...description, ...observed, execution: { state: "completed" } };
