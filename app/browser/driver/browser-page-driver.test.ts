@@ -337,6 +337,13 @@ describe("an action", () => {
     ]);
   });
 
+  it("presses where the page lets nobody hold what moves", async () => {
+    const tab = await browser.open(`<button onclick="this.textContent = 'Pressed'">Press</button>
+      <script>Element.prototype.getAnimations = undefined</script>`);
+    await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Press") });
+    expect(await tab.evaluate("document.querySelector('button').textContent")).toBe("Pressed");
+  });
+
   it("reaches into another site's frame that sleeps below", async () => {
     browser.pages.set("/pay", `<button onclick="this.textContent = 'Paid'">Pay</button>`);
     const tab = await browser.open(
