@@ -460,6 +460,13 @@ it("waits with each look for a page that is on its way, also behind a click and 
   const look = call("browser_observe", { targetRef });
   await bench.clock.advance(20_100);
   expect(await look).toMatchObject({ code: "PAGE_NOT_READY", retryable: true });
+
+  // It has come, and waits for a script that never does.
+  page.arrive(`${SITE}slower`, "");
+  page.navigationCommitted.raise({ url: `${SITE}slower`, status: 200, isTopFrame: true });
+  const read = call("browser_observe", { targetRef });
+  await bench.clock.advance(20_100);
+  expect(await read).toMatchObject({ observation: { text: "Here" } });
   held.at(-1)?.finish();
 });
 

@@ -5,6 +5,7 @@ import { presentDriver } from "../surface/browser-automation.ts";
 import { noteBrowserNavigationFailure, pageChanged } from "../surface/browser-document.ts";
 import { browserHostBlockers } from "../surface/browser-targets.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+import { keepUnparsed } from "../tabs/document-rules.ts";
 
 /**
  * Many pages send on whoever opens them: to a sign-in, to another language, to their own first view. The agent is taken along, as
@@ -37,6 +38,11 @@ export async function awaitDocument(
     assertCurrent();
     idleMs = record.contents.isLoading ? 0 : idleMs + POLL_MS;
   }
+  const { isReady, isThere } = record.navigation;
+  if (isReady || !isThere || hasEnded(record) || idleMs >= IDLE_MS) return;
+  // It waits for a script that never comes, or loads itself again before it is complete. Its user can read it all the same.
+  keepUnparsed(record);
+  await record.browserViewportReady?.catch(() => {});
 }
 
 /**

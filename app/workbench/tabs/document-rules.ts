@@ -158,6 +158,12 @@ export function documentReady(record: NativeWorkbenchSurfaceRecord): void {
   if (record.kind === "url-preview") record.navigation.awaitRest(() => keepDocument(record));
 }
 
+/** The same for a document of which nobody may ever tell that it is parsed. */
+export function keepUnparsed(record: NativeWorkbenchSurfaceRecord): void {
+  documentReady(record);
+  keepDocument(record);
+}
+
 /** What has come counts, and the user and the agent may work in it. What is missing may still come. */
 function keepDocument(record: NativeWorkbenchSurfaceRecord): void {
   const { navigation } = record;
@@ -243,9 +249,8 @@ function tabLoadFailed(
   }
   if (navigation.isReady) return;
   if (navigation.isThere) {
-    // The connection has ended early, and nobody will tell that the document is parsed.
-    documentReady(record);
-    keepDocument(record);
+    // The connection has ended early.
+    keepUnparsed(record);
   } else if (isLatest && !navigation.outcome) {
     // A load of ours reports its failure itself.
     noteBrowserNavigationFailure(record, url || navigation.documentUrl, code || "ERR_FAILED", number);
