@@ -1,6 +1,7 @@
 import { stripVTControlCharacters } from "node:util";
 import type { Page as ClientPage } from "playwright-core";
 import { messageOf } from "../../core/message-of.ts";
+import { recordOf } from "../../core/record.ts";
 import { DesktopBrowserError } from "../desktop-browser-error.ts";
 import type { BrowserPageDriver } from "./browser-page-driver.ts";
 import type { BrowserGuard, CurrentCheck } from "./page-driver.ts";
@@ -15,7 +16,7 @@ const NO_GUARD: CurrentCheck = () => {};
 export async function connect(driver: BrowserPageDriver): Promise<ClientPage> {
   while (driver.connecting) await driver.connecting.catch(() => {});
   if (driver.disposed || driver.contents.isDestroyed) {
-    throw new DesktopBrowserError("TARGET_NOT_FOUND", "The browser page was closed.", 404);
+    throw closedPage();
   }
   const { client, page } = driver;
   if (page && !page.isClosed() && client?.isConnected()) return page;
@@ -125,6 +126,8 @@ export async function runOnPage<T>(
   } catch (error) {
     check();
     if (error instanceof DesktopBrowserError) throw error;
+    // The user has closed the tab, which is taken away only after its page.
+    if (recordOf(error)?.code === "gone") throw closedPage();
     const message = clientWords(error).slice(0, 1000) || "The browser action could not complete.";
     throw new DesktopBrowserError("ACTION_UNAVAILABLE", message);
   } finally {
@@ -133,6 +136,10 @@ export async function runOnPage<T>(
     if (transport?.guard === check) transport.guard = NO_GUARD;
     if (slept && !contents.isDestroyed) contents.throttlesInBackground = true;
   }
+}
+
+function closedPage(): DesktopBrowserError {
+  return new DesktopBrowserError("TARGET_NOT_FOUND", "The browser page was closed.", 404);
 }
 
 /** What the client says of a failure, without the colours that it has for terminals. */

@@ -220,7 +220,8 @@ export function snapshot(driver: BrowserPageDriver, run: BrowserRun): Promise<Br
 
 function changedDuringInspection(): DesktopBrowserError {
   const message = "The page changed during inspection. Request a new snapshot.";
-  return new DesktopBrowserError("PAGE_CHANGED", message);
+  const details = { outcome: "not_started", retryable: true, recovery: "observe" } as const;
+  return new DesktopBrowserError("PAGE_CHANGED", message, 409, details);
 }
 
 /** Each begins differently, so that the outline can name it in short. */
