@@ -257,7 +257,7 @@ class ToolExecution {
   async #whatFollows(...signals: readonly AbortSignal[]): Promise<void> {
     const waits = new AbortController();
     const signal = AbortSignal.any([...signals, waits.signal]);
-    const dialog = presentDriver(this.#record)?.waitForPendingDialog(signal);
+    const dialog = this.#record.pageDriver?.waitForPendingDialog(signal);
     try {
       await Promise.race([
         ...(dialog ? [dialog] : []),
