@@ -40,7 +40,9 @@ export async function awaitDocument(
   }
   const { isReady, isThere } = record.navigation;
   if (isReady || !isThere || hasEnded(record) || idleMs >= IDLE_MS) return;
-  // It waits for a script that never comes, or loads itself again before it is complete. Its user can read it all the same.
+  // It waits for a script that never comes, or loads itself again before it is complete. Its user can read it all the same, unless
+  // it hangs.
+  if (!(await record.channel.isAwake())) return;
   keepUnparsed(record);
   await record.browserViewportReady?.catch(() => {});
 }
