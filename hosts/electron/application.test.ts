@@ -113,8 +113,11 @@ test("on Linux an error box waits until there are windows", async () => {
 test("on Linux the desktop's own program opens a file, and the user hears when there is none", async () => {
   vi.stubGlobal("process", Object.create(process, { platform: { value: "linux" } }));
   const folder = mkdtempSync(join(tmpdir(), "desktop-"));
-  writeFileSync(join(folder, "xdg-open"), '#!/bin/sh\n[ "$1" = "/notes/the first.txt" ]\n', { mode: 0o755 });
+  const program = '#!/bin/sh\n[ "$XDG_CURRENT_DESKTOP $1" = "ubuntu:GNOME /notes/the first.txt" ]\n';
+  writeFileSync(join(folder, "xdg-open"), program, { mode: 0o755 });
   vi.stubEnv("PATH", folder);
+  vi.stubEnv("XDG_CURRENT_DESKTOP", "Unity");
+  vi.stubEnv("ORIGINAL_XDG_CURRENT_DESKTOP", "ubuntu:GNOME");
   const answers = ["/notes/the first.txt", "/notes/a.unknown"].map(electronFileManager.openPath);
   expect(await Promise.all(answers)).toEqual(["", "No program here can open it."]);
   vi.unstubAllEnvs();
