@@ -135,8 +135,9 @@ export class TabNavigation {
     if (address !== null) this.documentUrl = address;
     if (url !== BROWSER_BLANK_URL) this.hasHistory = true;
     this.endClock();
-    // It may come although the user has stopped it: the server had answered, and only the page before held it up.
+    // It may come although the user has stopped it, or its time was over: only the page before held it up.
     this.isParsed = this.isReady = this.isLate = this.isStopped = false;
+    this.error = undefined;
     this.isOfForm = this.#sendsForm;
     this.#place = url;
     this.previous = undefined;

@@ -67,17 +67,25 @@ it("gives a page back that leads to a file before it is parsed, of which the eng
   expect(bench.state("tab")).toMatchObject({ url: SLOW, pageState: "ready", loading: true });
 });
 
-it("takes a page that comes although the user has stopped it", async () => {
-  const page = bench.page("tab");
-  page.navigate(SLOW);
-  await settle();
-  // The server has answered already.
-  page.stop = () => {};
-  await bench.navigate("tab", "stop");
-  bench.bringDocument("tab", SLOW);
-  page.loadFinished.raise();
-  expect(bench.state("tab")).toMatchObject({ url: SLOW, pageState: "ready" });
-});
+it.each(["its user has stopped it", "its time was over"])(
+  "takes a page that comes although %s",
+  async (why) => {
+    const page = bench.page("tab");
+    const time = new AbortController();
+    const request = { version: 4, surfaceId: "tab", action: "navigate", url: SLOW } as const;
+    const loading = bench.manager.navigateSurface(request, { signal: time.signal }).catch(() => {});
+    await settle();
+    // The server has answered already.
+    page.stop = () => {};
+    if (why === "its time was over") time.abort();
+    else await bench.navigate("tab", "stop");
+    await loading;
+    bench.bringDocument("tab", SLOW);
+    page.loadFinished.raise();
+    expect(bench.state("tab")).toMatchObject({ url: SLOW, pageState: "ready", navigationError: null });
+    expect(bench.view("tab").isVisible).toBe(true);
+  },
+);
 
 it.each(["the user", "the page"])(
   "keeps what has come when the line breaks, where %s has led",
