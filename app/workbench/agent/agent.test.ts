@@ -476,12 +476,14 @@ it("leaves what has come of a page to its user when the time for opening it is o
   const opening = call("browser_open", { url: SITE }, time.signal);
   await settle();
   const [surfaceId = ""] = bench.manager.surfaces.keys();
-  bench.bringDocument(surfaceId, SITE);
+  // Its text waits for a script.
+  bench.page(surfaceId).arrive(SITE, "");
+  bench.page(surfaceId).navigationCommitted.raise({ url: SITE, status: 200, isTopFrame: true });
   time.abort();
   const { targetRef } = bench.record(surfaceId);
   expect(await opening).toMatchObject({ code: "TIMEOUT", targetRef, recovery: "inspect" });
   expect(bench.state(surfaceId)).toMatchObject({ url: SITE, loading: true, navigationError: null });
-  await bench.clock.advance(5000);
+  await settle();
   expect(await call("browser_observe", { targetRef })).toMatchObject({ observation: { text: "Here" } });
 });
 
