@@ -99,6 +99,16 @@ it("lets the client into the page's frames, and popups go", async () => {
   expect(heard).toEqual([]);
 });
 
+it("keeps back what works in the page, but not what the client needs for each document and frame", async () => {
+  transport.guard = () => {
+    throw new Error("A dialog is open.");
+  };
+  expect(await ask("Runtime.callFunctionOn")).toMatchObject({ error: { message: "A dialog is open." } });
+  for (const method of ["Runtime.enable", "Page.getFrameTree", "Runtime.evaluate"]) {
+    expect(await ask(method)).toMatchObject({ result: {} });
+  }
+});
+
 it("presses no button after a refused commit, and releases every other one at the end", async () => {
   const press = { type: "mousePressed", x: 5, y: 6, buttons: 1, clickCount: 1 };
   transport.mouseCommitGuard = async () => {

@@ -19,6 +19,9 @@ export type SendMouse = (parameters: Parameters) => Promise<unknown>;
 
 const MOUSE = "Input.dispatchMouseEvent";
 const RELEASE_TIME_MS = 1000;
+/** With these the client gets ready for a document or a frame, once. It would hold one for dead where they are kept back. */
+const PREPARATION =
+  /\.enable$|^Page\.(addScript|createIsolated|getFrameTree|setLife)|^Runtime\.(evaluate|runIf)|^Target\./;
 
 /**
  * What the automation client has in place of a browser: one page that lives already, and nothing else. It can neither reach
@@ -29,7 +32,7 @@ export class RendererTransport {
   onmessage?: (message: object) => void;
   onclose?: (reason?: string) => void;
 
-  /** Throws to keep a command back. */
+  /** Throws to keep a command back that works in the page. */
   guard: CurrentCheck = () => {};
   mouseGuard: ((parameters: Parameters) => void) | null = null;
   /** Waited for before a button goes down. */
@@ -104,7 +107,7 @@ export class RendererTransport {
 
   async #answer({ id, method = "", params = {}, sessionId }: Command): Promise<void> {
     try {
-      this.guard();
+      if (!PREPARATION.test(method)) this.guard();
       const result = await (sessionId === undefined
         ? this.#browserCommand(method, params)
         : this.#pageCommand(method, params, sessionId));
