@@ -242,12 +242,10 @@ class ToolExecution {
     this.#hasBegun = true;
     const answered = await driver.handleDialog(request, this.#run);
     if (!driver.pendingDialog) await this.#whatFollows(this.#signal);
-    this.#assertCurrent();
-    const blocked = await this.#blocked();
+    const blocked = await this.#blockedNow();
     if (blocked) return { ...answered, ...blocked };
     return this.#inTurn("operation", async () => {
-      this.#assertCurrent();
-      const again = await this.#blocked();
+      const again = await this.#blockedNow();
       if (again) return { ...answered, ...again };
       return this.#result({ ...answered, ...(await this.#look(driver)) });
     });
@@ -300,8 +298,7 @@ class ToolExecution {
   }
 
   async #navigate(request: BrowserRequestOf<"open"> | BrowserRequestOf<"reload">): Promise<object> {
-    this.#assertCurrent();
-    const blocked = await this.#blocked();
+    const blocked = await this.#blockedNow();
     if (blocked) return blocked;
     this.#record.userAtWork.assertHasFinishedWriting();
     this.#hasBegun = true;
