@@ -262,4 +262,7 @@ it("stays on a page when it decides to, and is told so at once", async () => {
   const { structuredContent } = await leaving;
   expect(structuredContent).toMatchObject({ code: "NAVIGATION_CANCELLED", outcome: "not_started" });
   expect((await tab.look()).text).toContain("Hello");
+  // It goes on there.
+  await call("browser_act", { targetRef, action: "fill", ref: tab.refOf("Dear neighbour"), text: "Goodbye" });
+  expect((await tab.look()).text).toContain("Goodbye");
 });

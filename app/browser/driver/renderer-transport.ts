@@ -60,6 +60,7 @@ export class RendererTransport {
   readonly #listeners: (() => void)[];
   #info: Parameters = {};
   #announced = false;
+  #isAskingToLeave = false;
   #pressedMouse: Parameters | null = null;
   #releasingMouse: Promise<void> | null = null;
   #closing: Promise<void> = Promise.resolve();
@@ -222,7 +223,10 @@ export class RendererTransport {
     if (!isPage && !this.#childSessions.has(sessionId)) return;
     const params = recordOf(parameters) ?? {};
     // The client would dismiss a dialog that nobody has answered.
-    if (method.startsWith("Page.javascriptDialog")) return;
+    if (method.startsWith("Page.javascriptDialog")) {
+      if (isPage) this.#hearDialog(params);
+      return;
+    }
     if (method === "Page.fileChooserOpened") this.fileChoosers++;
     const isDocument = method === "Page.frameNavigated" && isPage && !recordOf(params.frame)?.parentId;
     if (isDocument) this.onDocument();
@@ -234,6 +238,15 @@ export class RendererTransport {
     }
     this.#deliver({ method, params, sessionId: isPage ? this.#sessionId : sessionId });
     if (method === "Target.detachedFromTarget") this.#childSessions.delete(child);
+  }
+
+  /** Where the page isn't left after all, the client would wait for the next document before every further action. */
+  #hearDialog({ result, type }: Parameters): void {
+    if (this.#isAskingToLeave && result === false) {
+      const params = { frameId: this.#info.targetId, url: this.#contents.url };
+      this.#deliver({ method: "Page.navigatedWithinDocument", params, sessionId: this.#sessionId });
+    }
+    this.#isAskingToLeave = type === "beforeunload";
   }
 
   /** A popup gets an owner and a driver of its own before the agent learns of it. */
