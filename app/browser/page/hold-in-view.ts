@@ -2,11 +2,13 @@ import type { holdInView as HoldInView } from "../in-page.js";
 
 /**
  * The automation client waits until an element stands still, and only then brings it into view. A button that pulses never does.
- * Its animations get no speed for a moment: were they paused, the page could no longer pause them itself. Those that end go on,
- * as pages wait for them.
+ * Its animations get next to no speed for a moment: were they paused, the page could no longer pause them itself. Those that end
+ * go on, as pages wait for them.
  */
 export const holdInView: typeof HoldInView = (element) => {
   const speeds = new Map<Animation, number>();
+  // At 0, the engine shows an animation as if there were none once the page pauses it, as many do under the mouse.
+  const still = 1e-12;
 
   // As the tree is shown. A form answers with its own fields: with one that is called parentNode, the way up would go round in circles.
   const parentOf = (inner: Element): Element | null => {
@@ -19,7 +21,7 @@ export const holdInView: typeof HoldInView = (element) => {
     for (let each: Element | null = element; each; each = parentOf(each)) found.push(...each.getAnimations());
     return found.filter(
       ({ effect, playbackRate }) =>
-        playbackRate !== 0 && effect?.getComputedTiming().endTime === Number.POSITIVE_INFINITY,
+        playbackRate !== still && effect?.getComputedTiming().endTime === Number.POSITIVE_INFINITY,
     );
   };
   const isInReach = () => {
@@ -33,7 +35,7 @@ export const holdInView: typeof HoldInView = (element) => {
 
   const release = () => {
     for (const [animation, speed] of speeds) {
-      if (animation.playbackRate === 0) animation.playbackRate = speed;
+      if (animation.playbackRate === still) animation.playbackRate = speed;
     }
     speeds.clear();
   };
@@ -44,7 +46,7 @@ export const holdInView: typeof HoldInView = (element) => {
     if (!isInReach()) return release();
     for (const animation of moving) {
       speeds.set(animation, animation.playbackRate);
-      animation.playbackRate = 0;
+      animation.playbackRate = still;
     }
   };
   const letGo = () => {
