@@ -1,6 +1,7 @@
 import { normalizeBrowserNavigationUrl } from "../../browser/browser-action-contract.ts";
 import type { BrowserOperation } from "../../browser/browser-request.ts";
 import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
+import { answerNativeDialog } from "../../browser/driver/renderer-transport.ts";
 import { inTime } from "../../core/clock.ts";
 import type { PopupRequest } from "../../platform/pages.ts";
 import type { NativeWorkbenchSurfaceManager } from "../native-workbench-surface.ts";
@@ -152,7 +153,7 @@ async function settle(
     if (!load.isCurrent) return load.fail(pageChanged(record));
     // Nobody has said that the page may be left. A later answer would surprise whoever works in it by then.
     if (record.channel.dialog?.type === "beforeunload") {
-      record.contents.devTools.send("Page.handleJavaScriptDialog", { accept: false }).catch(() => {});
+      answerNativeDialog(record.contents, { accept: false }).catch(() => {});
       return load.cancel();
     }
     // Its user may be reading what has come.

@@ -114,5 +114,8 @@ it("stays on a page with a draft when its user has not answered in the agent's t
   time.abort();
   await expect(leaving).rejects.toMatchObject({ code: "NAVIGATION_CANCELLED" });
   expect(bench.state("tab")).toMatchObject({ url: SITE, pageState: "ready", navigationError: null });
+  // A late "Leave" would take the draft away.
+  const answer = { method: "Page.handleJavaScriptDialog", parameters: { accept: false } };
+  expect(bench.host.asked("devTools.send").at(-1)).toMatchObject(answer);
   expect(bench.view("tab").isVisible).toBe(true);
 });
