@@ -11,6 +11,18 @@ export function callInPage<F extends PageFunction>(work: F, ...values: Parameter
   return `(${work})(${texts.join(", ")})`;
 }
 
+/**
+ * Puts the tools, which are functions too, before the arguments of the work. The client takes it to any page, where a text that
+ * never changes is compiled only once.
+ */
+export function withTools<T extends Readonly<Record<string, PageFunction>>, A extends unknown[], R>(
+  work: (tools: T, ...values: A) => R,
+  tools: T,
+): (...values: A) => R {
+  const members = Object.entries(tools).map(([name, tool]) => `${name}: ${tool}`);
+  return new Function("...values", `return (${work})({ ${members.join(", ")} }, ...values)`) as () => R;
+}
+
 /** However the work ends, and for no longer than that. */
 export async function settledWithin(
   clock: Clock,
