@@ -289,7 +289,9 @@ function hasObserved(
   { observation, refs, text }: Readonly<Record<string, unknown>>,
 ): boolean {
   const hasRead = operation === "snapshot" && typeof text === "string" && refs !== undefined;
-  return hasRead || recordOf(observation)?.consistency === "consistent";
+  const { consistency } = recordOf(observation) ?? {};
+  // Many pages never stop changing.
+  return hasRead || consistency === "consistent" || consistency === "changed";
 }
 
 function hasPicture({ observation }: Readonly<Record<string, unknown>>): boolean {
