@@ -76,12 +76,25 @@ test("after input with an unknown outcome the agent looks before it acts again",
   expect(await call("browser_act", CLICK)).not.toMatchObject(REFUSED);
 });
 
-test("an origin without a name stays refused, one failed address until it opens", async () => {
-  const navigation = { url: "https://gone.test/a", code: "ERR_NAME_NOT_RESOLVED" };
-  await call("browser_open", { url: navigation.url }, failed("NAVIGATION_FAILED", { ...T, navigation }));
-  expect(await call("browser_open", { url: "https://gone.test/b" })).toMatchObject(REFUSED);
-  expect(await call("browser_open", { url: "https://here.test/" })).not.toMatchObject(REFUSED);
+test("a site without a name is refused for a minute, one with a bad certificate for good", async () => {
+  const open = (url: string, now?: Answer) => call("browser_open", { url }, now);
+  const failing = (url: string, code: string) =>
+    failed("NAVIGATION_FAILED", { ...T, navigation: { url, code }, retryable: false });
+  await open("https://asleep.test/a", failing("https://asleep.test/a", "ERR_NAME_NOT_RESOLVED"));
+  await open("https://false.test/a", failing("https://false.test/a", "ERR_CERT_AUTHORITY_INVALID"));
+  const message = expect.stringContaining("in a minute");
+  expect(await open("https://asleep.test/b")).toMatchObject({ ...REFUSED, message });
+  expect(await open("https://here.test/")).not.toMatchObject(REFUSED);
+  await clock.advance(60_001);
+  expect(await open("https://false.test/b")).toMatchObject({ ...REFUSED, recovery: "stop" });
+  // Whoever still can't reach it has another minute to wait.
+  await open("https://asleep.test/b", failing("https://asleep.test/b", "ERR_NAME_NOT_RESOLVED"));
+  expect(await open("https://asleep.test/b")).toMatchObject(REFUSED);
+  await clock.advance(60_001);
+  expect(await open("https://asleep.test/b")).not.toMatchObject(REFUSED);
+});
 
+test("an address that has failed twice is refused until it opens, or for a minute", async () => {
   const broken = { url: "https://here.test/b", code: "ERR_FAILED" };
   const failure = failed("NAVIGATION_FAILED", { ...T, navigation: broken });
   await call("browser_navigate", { ...T, url: `${broken.url}#1` }, failure);
@@ -90,6 +103,10 @@ test("an origin without a name stays refused, one failed address until it opens"
   await call("browser_navigate", { ...T, url: "https://here.test/" });
   expect(await call("browser_reload", T)).not.toMatchObject(REFUSED);
   expect(await call("browser_open", { url: broken.url })).toMatchObject(REFUSED);
+  await clock.advance(60_001);
+  expect(await call("browser_open", { url: broken.url }, failure)).toMatchObject({
+    recoveryBudget: { attempts: 1 },
+  });
 });
 
 test("who looks at a page that has failed has not failed again, and one that is there now may be opened", async () => {
