@@ -276,7 +276,8 @@ class ToolExecution {
   async #work(): Promise<object> {
     const request = this.#request;
     if (request.operation === "open" || request.operation === "reload") return this.#navigate(request);
-    await awaitDocument(this.#record, this.#assertCurrent);
+    const acts = request.operation === "act" || request.operation === "batch";
+    await awaitDocument(this.#record, this.#assertCurrent, acts);
     // Who has to be told of a question can't wait until the page gets its answer.
     const held = await this.#blockedNow();
     if (held) return held;
