@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { desktopTomlStructure, readTomlTable } from "./toml-scanner.ts";
+import { desktopTomlStructure, readTomlTable, withTomlString } from "./toml-scanner.ts";
 
 /** Headers as "[path]", assignments as "path", continued lines as "…", with a bar between the parts of a path. */
 function outline(raw: string): string[] {
@@ -34,4 +34,18 @@ test.each([
 test("a table that cannot be read, or is not there, gives null", () => {
   expect(readTomlTable("[a]\nb = ", "a")).toBeNull();
   expect(readTomlTable("b.a = 1", "a")).toBeNull();
+});
+
+test.each([
+  ["a name in double quotes", 'a = "C:\\\\x"\r\nb = 1', 'a = "C:\\\\new"\r\nb = 1'],
+  ["one in single quotes", "'a'= 'C:\\x' # 'x'", "'a'= \"C:\\\\new\" # 'x'"],
+  ["one over lines", '\ufeffa = """\nC:\\\\x""" # mine\n', '\ufeffa = "C:\\\\new" # mine\n'],
+  ["only that of the top", "b = 'a = 1'\n[c]\na = 'x'", "b = 'a = 1'\n[c]\na = 'x'"],
+  [
+    "no other that says the same",
+    "b = 'x'\na = 'x'\n[c]\na = 'x'",
+    "b = 'x'\na = \"C:\\\\new\"\n[c]\na = 'x'",
+  ],
+])("replaces %s", (_name, raw, expected) => {
+  expect(withTomlString(raw, "a", "C:\\new")).toBe(expected);
 });

@@ -2,7 +2,7 @@
  * Finds the headers and assignments of a TOML text line by line, so that a part of a file can be replaced while the rest
  * stays as its owner wrote it. It never fails, but in a faulty file an open list or string can hide the headers after it.
  */
-import { parseToml, type TomlTable, tomlTableLines, tomlTableOf } from "./toml-text.ts";
+import { parseToml, type TomlTable, tomlString, tomlTableLines, tomlTableOf } from "./toml-text.ts";
 
 /** One line. Key paths are joined with U+0000, so that a dot inside a quoted key stays part of it. */
 export interface TomlLine {
@@ -98,6 +98,18 @@ export function withTomlTable(raw: string, name: string, table: TomlTable): stri
   const before = kept.join("");
   const gap = before.trim() === "" ? "" : before.endsWith("\n") ? lineEnd : lineEnd.repeat(2);
   return before + gap + text;
+}
+
+/** The whole file with another text in a top-level key that holds one, in whatever quotes. Every other character stays. */
+export function withTomlString(raw: string, key: string, text: string): string {
+  const lines = tomlPreamble(raw).flat();
+  const index = lines.findIndex((line) => line.key === key);
+  const line = lines[index];
+  if (!line) return raw;
+  const rows = raw.split(/(?<=\n)/).slice(0, index);
+  const value = raw.indexOf(line.text, rows.join("").length) + line.valueStart;
+  const start = value + raw.slice(value).search(/["']/);
+  return raw.slice(0, start) + tomlString(text) + raw.slice(tomlStringEnd(raw, start));
 }
 
 /** The index after the string that begins at `start`; the end of the text when the string stays open. */

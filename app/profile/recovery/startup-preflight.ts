@@ -2,7 +2,7 @@
  * Decides without a child process whether the profile is certainly in the state that the recovery engine would call
  * ready. Reads a small, bounded set of files and changes nothing; any doubt means no.
  */
-import { accessSync, constants, statSync } from "node:fs";
+import { accessSync, constants, existsSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 import { parse, TomlDate } from "smol-toml";
@@ -51,6 +51,9 @@ const HOME_JOURNALS = [
 /** Where the engine notes an operation on this home until it is done. */
 export function journalPath(home: string, name: (typeof HOME_JOURNALS)[number]): string {
   return join(dirname(home), `.${basename(home)}.${name}.json`);
+}
+export function hasJournal(home: string): boolean {
+  return HOME_JOURNALS.some((name) => existsSync(journalPath(home, name)));
 }
 const USER_DATA_MARKERS = [
   ".pellowmarsh-profile-consolidation.json",
