@@ -20,6 +20,8 @@ export interface LeavingRoom {
   drop?(): unknown;
   /** The last duty of every exit. Nobody waits for it, and it may be asked for twice. */
   leave?(): unknown;
+  /** Removes what the room keeps outside of the user-data folder, as the user deletes everything. Everybody waits for it. */
+  erase?(): Promise<unknown>;
 }
 
 /** The rooms that take part in the end of the application, in the order in which they joined. */
@@ -45,6 +47,11 @@ export class Leaving {
 
   leave(): void {
     this.#each("leave");
+  }
+
+  /** Never fails: what cannot be removed keeps nobody from deleting the rest. */
+  async erase(): Promise<void> {
+    await Promise.allSettled(this.rooms.map(async (room) => room.erase?.()));
   }
 
   /** A room that fails keeps no other from its duty. */

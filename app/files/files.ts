@@ -28,7 +28,9 @@ export function createFiles(
   const connection = () => ownedGatewayConnection(gateway);
   const attachments = new NativeAttachmentWindows({ clock, fetch, connection });
   const { platform } = application;
-  const artifacts = new ArtifactOpener({ folder: new ArtifactFolder(tmpdir()), fileManager, platform });
+  const folder = new ArtifactFolder(tmpdir());
+  const artifacts = new ArtifactOpener({ folder, fileManager, platform });
+  leaving.join({ id: "artifacts", erase: () => folder.clear() });
   const saves = new FileSaves();
   leaving.join({ id: "saves", leave: () => saves.dropParts() });
 

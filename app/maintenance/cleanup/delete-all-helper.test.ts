@@ -50,7 +50,7 @@ test("a helper is killed when the application can't leave, and deletes nothing",
     departure: new Departure({ userDataDir: profile.userData }),
     exit: new ExitState(),
     holdLog: () => ({ [Symbol.dispose]: () => {} }),
-    leaving: { leave: () => {} },
+    leaving: { erase: async () => {}, leave: () => {} },
     telemetry: { abandonSession: () => {} },
   };
   profile.control.setFaults([{ id: "note", at: "recovery cleanup-apply", do: "delay", ms: 1 }]);
