@@ -57,6 +57,16 @@ class BootPage {
     if (sessionStorage.getItem(LAST_SUCCESS) !== success) sessionStorage.removeItem(LAST_ACTION);
     sessionStorage.setItem(LAST_SUCCESS, success);
     this.change({});
+    this.#guardKeyboard();
+  }
+
+  /** Where the first press of a double click has brought something new, the second one takes the keyboard nowhere. */
+  #guardKeyboard(): void {
+    let pressed: EventTarget | null = null;
+    addEventListener("mousedown", (event) => {
+      if (event.detail === 1) pressed = event.target;
+      else if (event.target !== pressed) event.preventDefault();
+    });
   }
 
   change(news: Partial<DesktopBootState>): void {
@@ -158,8 +168,6 @@ class BootPage {
       sessionStorage.setItem(LAST_ACTION, `${this.#shownTitle} ${button.textContent}`);
       void this.#run(action);
     });
-    // Nor may it take the keyboard there, where Enter would press the button after all.
-    button.addEventListener("mousedown", (event) => event.detail > 1 && event.preventDefault());
     return button;
   }
 
