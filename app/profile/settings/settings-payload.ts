@@ -40,15 +40,22 @@ export function parseDesktopSettingsPayload(value: unknown): DesktopSettingsPayl
     Object.entries(payload).flatMap(([name, field]) => {
       if (field === undefined) return [];
       if (!TEXTS.includes(name)) return [[name, field]];
-      return typeof field === "string" ? [[name, withoutUnseen(name, field)]] : [];
+      return typeof field === "string"
+        ? [[name, KEYS.includes(name) ? keyIn(field) : withoutUnseen(field)]]
+        : [];
     }),
   );
 }
 
 /**
- * A text that was copied from a page can hold characters that nobody sees, and no request can carry a key with them. The two
- * joiners belong to Persian and Indic names: without them, an address is another one.
+ * A text that was copied from a page can hold characters that nobody sees. The two joiners belong to Persian and Indic names:
+ * without them, an address is another one.
  */
-function withoutUnseen(name: string, text: string): string {
-  return text.replace(KEYS.includes(name) ? /[\p{Cc}\p{Cf}]/gu : /(?![\u200c\u200d])[\p{Cc}\p{Cf}]/gu, "");
+function withoutUnseen(text: string): string {
+  return text.replace(/(?![\u200c\u200d])[\p{Cc}\p{Cf}]/gu, "");
+}
+
+/** No request can carry a key with such characters. And out of a settings file, it comes with its quotes. */
+function keyIn(text: string): string {
+  return text.replace(/[\p{Cc}\p{Cf}]/gu, "").replace(/^\s*[\p{QMark}`](.*)[\p{QMark}`]\s*$/u, "$1");
 }

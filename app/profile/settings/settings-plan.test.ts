@@ -71,6 +71,20 @@ test("what a copied text brings along unseen is dropped, but not the joiners of 
   expect(parseDesktopSettingsPayload(request)).toEqual(expected);
 });
 
+test.each([
+  ['"sk-a"', "sk-a"],
+  ["'sk-a'\r\n", "sk-a"],
+  [" “sk-a” ", "sk-a"],
+  ["`sk-a`", "sk-a"],
+  ["\"'sk-a'\"", "'sk-a'"],
+  ['sk-a"', 'sk-a"'],
+  ['"', '"'],
+])("the key %j is saved as %j", (apiKey, expected) => {
+  const request = { apiKey, searchApiKey: apiKey, model: apiKey.trim() };
+  const saved = { apiKey: expected, searchApiKey: expected, model: apiKey.trim() };
+  expect(parseDesktopSettingsPayload(request)).toEqual(saved);
+});
+
 test("a router ends with its provider, but not one that the request names or that has the user's own routes", () => {
   const request = { provider: "anthropic" };
   const message = "conflict with the selected provider";
