@@ -220,7 +220,11 @@ function Fields({ settings, changes, change }: FieldsProps) {
             checked={shown.disableNetworkObservability}
             onInput={({ currentTarget }) => change({ disableNetworkObservability: currentTarget.checked })}
           />
-          Turn network reporting off
+          <span>
+            Turn network reporting off
+            <br />
+            <small>Pellowmarsh then looks for no updates either.</small>
+          </span>
         </label>
       </Section>
     </>
