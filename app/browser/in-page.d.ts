@@ -154,6 +154,9 @@ export declare function readElementText(
 /** Where to click for a control that gets no clicks: its label, the part of it that lies over the control, or its component. */
 export declare function clickPlaceOf(element: PageElement): PageElement | null;
 
+/** Tells a field what a user's hand would tell it before the client fills it. The answer does so afterwards, with the same text. */
+export declare function beginWriting(element: PageElement): (text: string) => void;
+
 /** Lets the element stand still where it can be clicked, though it moves for ever, until the answer is called. */
 export declare function holdInView(element: PageElement): () => void;
 

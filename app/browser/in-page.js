@@ -1,4 +1,5 @@
 /** Lets the main process take the pages' functions along without taking the types of a page for its own: see in-page.d.ts. */
+export * from "./page/begin-writing.ts";
 export * from "./page/browser-pointer.ts";
 export * from "./page/click-place.ts";
 export * from "./page/element-words.ts";
