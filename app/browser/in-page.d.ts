@@ -157,6 +157,9 @@ export declare function clickPlaceOf(element: PageElement): PageElement | null;
 /** Tells a field what a user's hand would tell it before the client fills it. The answer does so afterwards, with the same text. */
 export declare function beginWriting(element: PageElement): (text: string) => void;
 
+/** Whether the last click in the tab may have pressed the element. */
+export declare function mayBePressed(element: PageElement): boolean;
+
 /** Lets the element stand still where it can be clicked, though it moves for ever, until the answer is called. */
 export declare function holdInView(element: PageElement): () => void;
 

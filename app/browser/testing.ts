@@ -23,6 +23,7 @@ export const NOBODY: BrowserUser = {
   giveWay: async () => {},
   assertGivesWay: () => {},
   agentPresses: () => () => false,
+  hasClickedSince: () => false,
   whileAgentTypes: (work) => work(),
 };
 

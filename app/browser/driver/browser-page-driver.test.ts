@@ -352,6 +352,33 @@ describe("an action", () => {
     expect(values).toEqual(["04/02/2027", "6465550199", "543,21 €", "12", "Basel 4", ""]);
   });
 
+  it.each([
+    ["has the focus", "pay.focus()", "Pay", false],
+    ["was disabled while it sent", "pay.focus(); pay.disabled = true", "Pay", false],
+    ["has left the focus to its dialog", "box.focus()", "Pay", false],
+    ["lies beside what has the focus", "pay.focus()", "More", true],
+    ["lies in a list that has the focus", "list.focus()", "Bonn", true],
+  ])(
+    "asks for a look before it presses what the user may have pressed: what %s",
+    async (_, user, name, isFree) => {
+      const tab =
+        await browser.open(`<div id="box" tabindex="-1"><button id="pay">Pay</button><button>More</button></div>
+      <div id="list" tabindex="0" role="listbox" aria-label="Cities"><div role="option">Bonn</div></div><input aria-label="Note">
+      <script>presses = 0; onclick = () => presses++;</script>`);
+      const seen = await tab.look("dom");
+      const click = { action: "click", ref: seen.ref(name) };
+      await tab.evaluate(`${user}; new Promise(requestAnimationFrame).then(() => { pay.disabled = false; })`);
+      tab.user = { ...NOBODY, hasClickedSince: (time) => time > 0 };
+      const refusal = { code: "USER_CLICKED", details: { outcome: "not_started", recovery: "observe" } };
+      if (isFree) await tab.act(click);
+      else await expect(tab.act(click)).rejects.toMatchObject(refusal);
+      await expect(tab.act({ action: "press", key: "Enter" })).rejects.toMatchObject(refusal);
+      await tab.act({ action: "fill", ref: seen.ref("Note"), text: "Soon" });
+      await expect(tab.act(click)).rejects.toMatchObject(refusal);
+      expect(await tab.evaluate("presses")).toBe(isFree ? 1 : 0);
+    },
+  );
+
   it("ticks a checkbox that the page draws itself, but follows no link that lies over one", async () => {
     const tab = await browser.open(`<style>
       label { position: relative } i { position: absolute; inset: 0 auto 0 0; width: 30px; background: silver }</style>

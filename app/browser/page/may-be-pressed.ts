@@ -1,0 +1,19 @@
+import type { mayBePressed as MayBePressed } from "../in-page.js";
+
+/**
+ * A click leaves the focus on what it has pressed. But a button that is disabled while it sends loses it for good, to the page or to
+ * the dialog around it. A list or a map has the focus itself, whatever is clicked there.
+ */
+export const mayBePressed: typeof MayBePressed = (element) => {
+  const pressed = element.closest("a, button, input, summary") ?? element;
+  const losesFocus = pressed.matches("button, input");
+  for (let inner = pressed; ; ) {
+    const root = inner.getRootNode() as Document | ShadowRoot;
+    const focused = root.activeElement as HTMLElement | null;
+    if (focused === pressed) return true;
+    // What the keyboard can't reach has the focus only in place of something else.
+    if (focused) return losesFocus && focused.tabIndex < 0 && focused.contains(inner);
+    if (!(root instanceof ShadowRoot)) return losesFocus;
+    inner = root.host;
+  }
+};
