@@ -67,7 +67,10 @@ export const outlinePart: typeof OutlinePart = (marked) => {
 
   const measure = (element: Element) => {
     const { bottom, top } = element.getBoundingClientRect();
-    return { bottom, top, ...overflowOf(element) };
+    const overflow = overflowOf(element);
+    hasScrolled ||= overflow.up;
+    lowest = Math.max(lowest, bottom - viewTop);
+    return { bottom, top, ...overflow };
   };
   /** A long page is told several times, and doesn't change meanwhile. */
   const places = new Map<Element, ReturnType<typeof measure>>();
@@ -84,9 +87,7 @@ export const outlinePart: typeof OutlinePart = (marked) => {
     !element.checkVisibility({ contentVisibilityAuto: true });
 
   const leavesOut = (element: Element) => {
-    const { bottom, spills, top, up } = placeOf(element);
-    hasScrolled ||= up;
-    lowest = Math.max(lowest, bottom - viewTop);
+    const { bottom, spills, top } = placeOf(element);
     const isAbove = hasScrolled && bottom < viewTop && !spills;
     const isBelow = top >= end;
     if (top === bottom || !(isAbove || isBelow) || isAlwaysTold(element)) return false;
