@@ -31,7 +31,7 @@ export class PageDialogs {
     const reply = (accept: boolean, promptText?: string) =>
       session.command("Page.handleJavaScriptDialog", { accept, promptText });
     if (dialog.type === "beforeunload") return this.#leave(reply);
-    if (dialog.type === "prompt" && dialog.message.startsWith(services.secret)) {
+    if (dialog.type === "prompt" && dialog.message === services.secret) {
       return this.#question(dialog, reply);
     }
     if (this.#hasEnough) this.#tellOfBlocked();
@@ -100,7 +100,7 @@ export class PageDialogs {
     const frame = services.frames.find(dialog.frameId) ?? topFrame;
     const rule = questionRule.answer;
     if (!rule || !frame) return reply(false);
-    const value = fromWire(dialog.message.slice(services.secret.length)) as Plain;
+    const value = fromWire(dialog.defaultPrompt ?? "") as Plain;
     rule({ frame, value, reply: (text) => reply(text !== null, text ?? undefined) });
   }
 

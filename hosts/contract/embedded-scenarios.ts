@@ -159,7 +159,8 @@ export const embeddedScenarios: readonly Scenario[] = [
       });
       await page.load(HOME);
       await host.deeds.begin(page);
-      assert.equal(await host.deeds.askTwice(page, "well"), "wellwell!");
+      const long = "well ".repeat(8_000);
+      assert.equal(await host.deeds.askTwice(page, long), `${long}${long}!`);
 
       const [own, theirs] = ports.createChannel();
       const heard: unknown[] = [];

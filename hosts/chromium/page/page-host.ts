@@ -93,7 +93,7 @@ export class ChromiumPageHost implements PageHost {
   }
 
   ask(value: Plain): string | null {
-    return window.prompt(this.#secret + toWire(value));
+    return window.prompt(this.#secret, toWire(value));
   }
 
   onPort(channel: string, listener: (data: unknown, ports: readonly PagePort[]) => void): () => void {
