@@ -89,6 +89,8 @@ export class StartupProfileGate {
       if (wasSaving && !isSaving()) await this.#noteRefusals();
     };
     let inspection = await repairProfile(this.#deps, found, { settingsFinished });
+    // The repairs may have brought back an older text, or ended what stood in the way.
+    if (!isServed && inspection !== found) await this.#mendMovedHome(profile);
     inspection = await this.#finishImport(profile, inspection);
     if (!isServed) inspection = await this.#adoptCredential(profile, inspection);
     if (obstacle) this.#putOff(obstacle, inspection);
@@ -106,7 +108,7 @@ export class StartupProfileGate {
     return false;
   }
 
-  /** Before the engine looks, and only when nobody else is at work on the same file. The next start tries again. */
+  /** Only when nobody else is at work on the same file. The next start tries again. */
   async #mendMovedHome(profile: DesktopProfilePaths): Promise<void> {
     const { log, writers } = this.#deps;
     const writer = writers.tryBeginExclusive("mend a moved profile");
