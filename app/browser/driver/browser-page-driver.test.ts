@@ -366,13 +366,14 @@ describe("an action", () => {
     ["has the focus", "pay.focus()", "Pay", false],
     ["was disabled while it sent", "pay.focus(); pay.disabled = true", "Pay", false],
     ["has left the focus to its dialog", "box.focus()", "Pay", false],
+    ["never gets the focus", "box.focus()", "Send", false],
     ["lies beside what has the focus", "pay.focus()", "More", true],
     ["lies in a list that has the focus", "list.focus()", "Bonn", true],
   ])(
     "asks for a look before it presses what the user may have pressed: what %s",
     async (_, user, name, isFree) => {
       const tab =
-        await browser.open(`<div id="box" tabindex="-1"><button id="pay">Pay</button><button>More</button></div>
+        await browser.open(`<div id="box" tabindex="-1"><button id="pay">Pay</button><button>More</button><a role="button">Send</a></div>
       <div id="list" tabindex="0" role="listbox" aria-label="Cities"><div role="option">Bonn</div></div><input aria-label="Note">
       <script>presses = 0; onclick = () => presses++;</script>`);
       const seen = await tab.look("dom");

@@ -1,13 +1,14 @@
 import type { mayBePressed as MayBePressed } from "../in-page.js";
 
 /**
- * A click leaves the focus on what it has pressed. But a button that is disabled while it sends loses it for good, to the page or to
- * the dialog around it. A list or a map has the focus itself, whatever is clicked there.
+ * A click leaves the focus on what it has pressed. But a button that is disabled while it sends loses it for good, and many that are
+ * no real buttons never get it: then the page has it, or the dialog around them. A list or a map has the focus itself, whatever is
+ * clicked there.
  */
 export const mayBePressed: typeof MayBePressed = (element) => {
-  const pressed = element.closest("a, button, input, summary") ?? element;
-  const losesFocus = pressed.matches("button, input");
-  for (let inner = pressed; ; ) {
+  const pressed = (element.closest("a, button, input, summary") ?? element) as HTMLElement;
+  const losesFocus = pressed.tabIndex < 0 || pressed.matches("button, input, a:not([href])");
+  for (let inner: Element = pressed; ; ) {
     const root = inner.getRootNode() as Document | ShadowRoot;
     const focused = root.activeElement as HTMLElement | null;
     if (focused === pressed) return true;
