@@ -154,8 +154,8 @@ export declare function readElementText(
 /** Where to click for a control that gets no clicks: its label, the part of it that lies over the control, or its component. */
 export declare function clickPlaceOf(element: PageElement): PageElement | null;
 
-/** Tells a field what a user's hand would tell it before the client fills it. The answer does so afterwards, with the same text. */
-export declare function beginWriting(element: PageElement): (text: string) => void;
+/** Tells a field what a user's hand would tell it before the client fills it with the text. The answer does so afterwards. */
+export declare function beginWriting(element: PageElement, text: string): () => void;
 
 /** Whether the last click in the tab may have pressed the element. */
 export declare function mayBePressed(element: PageElement): boolean;
