@@ -7,6 +7,8 @@ import type { outlinePart as OutlinePart } from "../../in-page.js";
 export const outlinePart: typeof OutlinePart = (marked) => {
   /** Of a long text. */
   const PIECE = 500;
+  /** Many tables have no head, only a first row of names. */
+  const COLUMN_NAMES = "thead, tbody:first-of-type > tr:first-child:not(:has(td))";
   /** A frame may be as high as all that it holds. Then its page scrolls. */
   const frame = window.frameElement;
   const viewTop = Math.max(0, -(frame?.getBoundingClientRect().top ?? 0));
@@ -82,7 +84,7 @@ export const outlinePart: typeof OutlinePart = (marked) => {
 
   const isAlwaysTold = (element: Element) =>
     holders.has(element) ||
-    element.closest("thead") !== null ||
+    element.closest(COLUMN_NAMES) !== null ||
     // It has no place yet.
     !element.checkVisibility({ contentVisibilityAuto: true });
 
