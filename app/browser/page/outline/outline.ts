@@ -145,11 +145,14 @@ export const outlineDocument: typeof OutlineDocument = (
       isStruck: false,
       isWithin: part === null,
     });
+    const isWhole = nodesLeft >= 0 && lettersLeft >= 0;
+    // It is told again, in part.
+    if (!isWhole && !part) return { isWhole, text: "" };
     // Two texts that are struck out side by side are one.
     const lines = linesOf(parts)
       .join("\n")
       .replace(/~~( *)~~/g, "$1");
-    return { isWhole: nodesLeft >= 0 && lettersLeft >= 0, text: lines.replaceAll(BLANK, " ") };
+    return { isWhole, text: lines.replaceAll(BLANK, " ") };
   };
 
   let isCut = false;
