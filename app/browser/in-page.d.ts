@@ -65,14 +65,19 @@ export declare function outlineChildren(
 
 /** `keptBlank` takes the place of blanks that the page keeps. */
 export declare function outlineText(keptBlank: string): {
-  /** `part` is what is told of the text, and `before` what has been said just before it. */
-  asSeen(text: PageText, part: string, holder: PageElement, isStruck: boolean, before: string): string;
+  /** `data` is what is told of the text, and `before` what has been said just before it. */
+  asSeen(
+    text: PageText,
+    data: string,
+    holder: { readonly element: PageElement; readonly isStruck: boolean },
+    before: string,
+  ): string;
   /** Before and after all that the element holds. */
   writtenAround(element: PageElement): readonly [string, string];
 };
 
 /** `marked` are elements that the agent may need wherever they are. */
-export declare function outlinePart(marked: Iterable<PageElement>): {
+export declare function outlineExcerpt(marked: Iterable<PageElement>): {
   readonly viewHeight: number;
   begin(depth: number): void;
   leavesOut(element: PageElement): boolean;
@@ -97,7 +102,7 @@ export interface OutlineTools {
   readonly outlineElement: typeof outlineElement;
   readonly outlineChildren: typeof outlineChildren;
   readonly outlineText: typeof outlineText;
-  readonly outlinePart: typeof outlinePart;
+  readonly outlineExcerpt: typeof outlineExcerpt;
   readonly outlineLines: typeof outlineLines;
 }
 

@@ -27,8 +27,8 @@ export const outlineChildren: typeof OutlineChildren = (words) => {
   });
   const [above, before, nothing] = [sign("↑"), sign("←"), sign("")];
 
-  /** By row: its cells, and signs for the places into which other cells reach. */
-  const tables = new Map<Element, ReadonlyMap<Element, readonly (Element | OutlineElement)[]>>();
+  /** By section and row: cells, and signs for the places into which other cells reach. */
+  const sections = new Map<Element, ReadonlyMap<Element, readonly (Element | OutlineElement)[]>>();
   const layOut = (section: HTMLTableSectionElement) => {
     const rows = [...section.rows];
     const places: (Element | OutlineElement)[][] = rows.map(() => []);
@@ -55,10 +55,10 @@ export const outlineChildren: typeof OutlineChildren = (words) => {
   const cellsOf = (row: Element) => {
     const section = row.parentElement;
     if (!(section instanceof HTMLTableSectionElement)) return null;
-    const table =
-      tables.get(section) ?? (section.querySelector("[rowspan], [colspan]") ? layOut(section) : new Map());
-    tables.set(section, table);
-    return table.get(row) ?? null;
+    const rows =
+      sections.get(section) ?? (section.querySelector("[rowspan], [colspan]") ? layOut(section) : new Map());
+    sections.set(section, rows);
+    return rows.get(row) ?? null;
   };
 
   return (element) => {

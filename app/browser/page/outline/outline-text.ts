@@ -36,18 +36,24 @@ export const outlineText: typeof OutlineText = (keptBlank) => {
     return joint;
   };
 
-  const asSeen = (text: Text, part: string, holder: Element, isStruck: boolean, before: string) => {
-    const isJoint = /[\p{L}\p{N}]$/u.test(before.slice(-2)) && /^[\p{L}\p{N}]/u.test(part);
+  const asSeen = (
+    text: Text,
+    data: string,
+    holder: { element: Element; isStruck: boolean },
+    before: string,
+  ) => {
+    const { element, isStruck } = holder;
+    const isJoint = /[\p{L}\p{N}]$/u.test(before.slice(-2)) && /^[\p{L}\p{N}]/u.test(data);
     const joint = isJoint ? jointBefore(text) : "";
     last = text;
     const isLaidOut =
-      /\s\s|[\n\t]/.test(part) &&
-      /^(preserve|break)/.test(getComputedStyle(holder).getPropertyValue("white-space-collapse"));
+      /\s\s|[\n\t]/.test(data) &&
+      /^(preserve|break)/.test(getComputedStyle(element).getPropertyValue("white-space-collapse"));
     const kept = isLaidOut
-      ? part.replaceAll("\t", "    ").replace(/[^\S\n]/g, keptBlank)
-      : part.replace(/\s+/g, " ");
+      ? data.replaceAll("\t", "    ").replace(/[^\S\n]/g, keptBlank)
+      : data.replace(/\s+/g, " ");
     const isSmallNumber = joint === "sup" && /\d$/.test(before.slice(-1));
-    const small = SMALL[isSmallNumber ? "sup" : (holder.closest("sup, sub")?.localName ?? "")];
+    const small = SMALL[isSmallNumber ? "sup" : (element.closest("sup, sub")?.localName ?? "")];
     const seen = small ? kept.replace(/[\d+−-]/g, (sign) => small[LARGE.indexOf(sign)] ?? sign) : kept;
     const gap = joint === "apart" ? " " : "";
     return gap + (isStruck && seen ? `~~${seen}~~` : seen);

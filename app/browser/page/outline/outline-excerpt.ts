@@ -1,10 +1,10 @@
-import type { outlinePart as OutlinePart } from "../../in-page.js";
+import type { outlineExcerpt as OutlineExcerpt } from "../../in-page.js";
 
 /**
  * Which part is told of what is too long: what lies between the top of the view and a certain depth. What stays in view while the
  * rest scrolls away belongs to it, and so do the names of columns.
  */
-export const outlinePart: typeof OutlinePart = (marked) => {
+export const outlineExcerpt: typeof OutlineExcerpt = (marked) => {
   /** Of a long text. */
   const PIECE = 500;
   /** Many tables have no head, only a first row of names. */
