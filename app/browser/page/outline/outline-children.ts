@@ -30,7 +30,7 @@ export const outlineChildren: typeof OutlineChildren = (words) => {
   /** By section and row: cells, and signs for the places into which other cells reach. */
   const sections = new Map<Element, ReadonlyMap<Element, readonly (Element | OutlineElement)[]>>();
   const layOut = (section: HTMLTableSectionElement) => {
-    const rows = [...section.rows];
+    const rows = [...section.rows].filter((row) => row.checkVisibility());
     const places: (Element | OutlineElement)[][] = rows.map(() => []);
     for (const [top, row] of rows.entries()) {
       let left = 0;
