@@ -31,10 +31,10 @@ export const outlineExcerpt: typeof OutlineExcerpt = (marked) => {
     const most = element.scrollHeight - element.clientHeight;
     if (most <= 1) return { overflows: false, spills: false, up: false, down: false };
     const { flexDirection, overflowY } = getComputedStyle(element);
-    const { body, documentElement } = element.ownerDocument;
+    const { body, documentElement, scrollingElement } = element.ownerDocument;
     const isPage = element === documentElement || element === body;
-    const isLocked = isPage && /hidden|clip/.test(overflowY + getComputedStyle(body).overflowY);
-    const canScroll = element === documentElement ? !isLocked : /auto|scroll/.test(overflowY);
+    const isLocked = isPage && /hidden|clip/.test(overflowY + getComputedStyle(body ?? element).overflowY);
+    const canScroll = element === scrollingElement ? !isLocked : /auto|scroll/.test(overflowY);
     // Chats begin at their end, and count backwards from there.
     const above = element.scrollTop + (flexDirection === "column-reverse" ? most : 0);
     return {
