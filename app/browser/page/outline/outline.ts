@@ -187,7 +187,7 @@ export const outlineDocument: typeof OutlineDocument = (
   toldFirst = dialog;
   const page = document.documentElement;
   // Many a frame only works, and is never shown.
-  const isShown = page.checkVisibility();
+  const isShown = page?.checkVisibility();
   const rest = isShown && !isCut ? tellWithin(room - first.length, page) : "";
   return { text: [first, rest].filter(Boolean).join("\n"), isCut };
 };
