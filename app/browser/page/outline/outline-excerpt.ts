@@ -21,9 +21,10 @@ export const outlineExcerpt: typeof OutlineExcerpt = (marked) => {
   let lowest = 0;
 
   const parentOf = (element: Element): Element | null => {
+    const parent = element.assignedSlot ?? element.parentElement;
+    if (parent) return parent;
     const root = element.getRootNode();
-    const outer = root instanceof ShadowRoot ? root.host : element.ownerDocument.defaultView?.frameElement;
-    return element.assignedSlot ?? element.parentElement ?? outer ?? null;
+    return root instanceof ShadowRoot ? root.host : (element.ownerDocument.defaultView?.frameElement ?? null);
   };
 
   /** Whether there is more in the element than its box holds, whether that is seen, and where the wheel can move it. */
