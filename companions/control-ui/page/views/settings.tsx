@@ -7,8 +7,6 @@ import "./settings.css";
 interface Settings {
   readonly provider: string;
   readonly model: string;
-  /** What the user has typed instead, where the routing decides. It counts as soon as that ends. */
-  readonly wishedModel?: string;
   readonly baseUrl: string;
   readonly apiKeyConfigured: boolean;
   readonly modelRoutingMode: string;
@@ -29,13 +27,11 @@ interface Settings {
 type Changes = Partial<Settings> & { readonly apiKey?: string; readonly searchApiKey?: string };
 
 /** The settings as they would be without those changes. Another provider begins with its own model, and without a key. */
-function unchanged(settings: Settings, { provider, searchProvider, modelRoutingMode }: Changes) {
+function unchanged(settings: Settings, { provider, searchProvider }: Changes) {
   const other = settings.providers.find(({ providerId }) => providerId === provider);
   const isOther = provider !== undefined && provider !== settings.provider;
-  const isRoutedAsBefore = [undefined, settings.modelRoutingMode].includes(modelRoutingMode);
   return {
     ...settings,
-    ...(isRoutedAsBefore && settings.wishedModel && { model: settings.wishedModel }),
     ...(isOther && other && { model: other.model, baseUrl: other.baseUrl, apiKeyConfigured: false }),
     ...(searchProvider !== undefined &&
       searchProvider !== settings.searchProvider && { searchApiKeyConfigured: false }),
@@ -61,7 +57,8 @@ export function SettingsView({ desktop }: ViewProps) {
 
   const save = async (event: Event) => {
     event.preventDefault();
-    const before: Changes = unchanged(settings, changes);
+    const before = unchanged(settings, changes);
+    const { model } = { ...before, ...changes };
     const names = Object.keys(changes) as (keyof Changes)[];
     // Nothing else is sent: for several settings their presence counts.
     const news: Changes = Object.fromEntries(
@@ -70,17 +67,20 @@ export function SettingsView({ desktop }: ViewProps) {
     if (Object.keys(news).length === 0) return setAnswer({ text: "Nothing has changed.", isError: false });
     setAnswer({ text: "Saving… the gateway restarts with the new settings.", isError: false });
     try {
-      const kept = await desktop.call<Settings>("saveDesktopSettings", news);
-      const wishedModel = (news.model ?? (news.provider ? "" : settings.wishedModel))?.trim();
-      const isOverruled = wishedModel && wishedModel !== kept.model && kept.modelRoutingMode !== "direct";
-      setSaved(isOverruled ? { ...kept, wishedModel } : kept);
+      // The routing may overrule the model. That stays in its field, and is sent again with another routing.
+      const sent = news.modelRoutingMode ? { model, ...news } : news;
+      const kept = await desktop.call<Settings>("saveDesktopSettings", sent);
+      const isOverruled = kept.modelRoutingMode !== "direct" && model.trim() !== kept.model;
+      setSaved(isOverruled ? { ...kept, model } : kept);
       // Whatever was typed meanwhile stays.
       setChanges((now) =>
         Object.fromEntries(
           Object.entries(now).filter(([name, value]) => value !== changes[name as keyof Changes]),
         ),
       );
-      setAnswer({ text: isOverruled && news.model ? overruledBy(kept) : "Saved.", isError: false });
+      const text = isOverruled && news.model ? overruledBy(kept) : "Saved.";
+      // Another save may have been refused meanwhile, and what it was for still waits.
+      setAnswer((now) => (now.isError ? now : { text, isError: false }));
     } catch (failure) {
       setAnswer({ text: messageOf(failure), isError: true });
     }
@@ -97,7 +97,8 @@ export function SettingsView({ desktop }: ViewProps) {
         change={(more) => setChanges((others) => ({ ...others, ...more }))}
       />
       <div class="row save">
-        <button type="submit" class="main">
+        {/* The second press of a double click would only be refused. */}
+        <button type="submit" class="main" onClick={(event) => event.detail > 1 && event.preventDefault()}>
           Save
         </button>
         <span role="status" class={answer.isError ? "error" : "muted"}>
@@ -185,7 +186,7 @@ function Fields({ settings, changes, change }: FieldsProps) {
             id="modelRoutingMode"
             value={shown.modelRoutingMode}
             options={ROUTING}
-            choose={(modelRoutingMode) => change({ modelRoutingMode, model: shown.model })}
+            choose={(modelRoutingMode) => change({ modelRoutingMode })}
           />
         </Field>
         <Field
