@@ -193,6 +193,11 @@ describe("an observation", () => {
       "−98 7",
     ],
     ["a word that goes on in the next line", `<p style="width: 0">boat<wbr><b>house</b></p>`, "boathouse"],
+    [
+      "words beside an empty text",
+      `<b>boat</b><b>house</b><script>document.querySelector("b").after("")</script>`,
+      "boathouse",
+    ],
     ["no frame that is hidden", `Pay<iframe hidden srcdoc="Spy"></iframe>`, "Pay\n[Frame about:srcdoc]\n"],
     [
       "a day of a calendar in its row",

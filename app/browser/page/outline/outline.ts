@@ -96,7 +96,8 @@ export const outlineDocument: typeof OutlineDocument = (
   }
 
   const readText = (text: Text, parts: OutlinePart[], holder: Holder) => {
-    if (!holder.isSaid) return;
+    // Many frameworks mark a place with an empty text.
+    if (!holder.isSaid || !text.length) return;
     const data = holder.isWithin || !excerpt ? text.data : excerpt.cut(text);
     const before = parts.at(-1);
     say(texts.asSeen(text, data, holder, typeof before === "string" ? before : ""), parts);
