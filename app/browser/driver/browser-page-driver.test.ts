@@ -277,6 +277,22 @@ describe("an observation", () => {
     );
   });
 
+  it("reads on in a frame that is scrolled half out of view, and has little room left", async () => {
+    const lines = Array.from({ length: 1500 }, (_, index) => `<p>Line ${index} of the terms`).join("");
+    browser.pages.set(
+      "/terms",
+      `<!doctype html><style>p { margin: 0; font: 10px/20px serif }</style>${lines}`,
+    );
+    const tab = await browser.open(`${"Much is to be said. ".repeat(900)}
+      <iframe src="/terms" style="position: absolute; top: -150px; left: 0; height: 200px"></iframe>`);
+    const { text } = await tab.look("dom");
+    const [, amount] = /^\[.* Scroll down by (\d+) /m.exec(text) ?? [];
+    const told = text.match(/Line \d+ of/g) ?? [];
+    expect(told[0]).toBe("Line 7 of");
+    expect(Number(amount)).toBeGreaterThan(15 * told.length);
+    expect(Number(amount)).toBeLessThanOrEqual(20 * told.length);
+  });
+
   it("waits for a page that comes to rest, but never twice for one that doesn't", async () => {
     const tab = await browser.open(`<button>Menu</button><p id="p"></p><script>
       move = (milliseconds) => {

@@ -11,8 +11,8 @@ export const outlineExcerpt: typeof OutlineExcerpt = (marked) => {
   const COLUMN_NAMES = "thead, tbody:first-of-type > tr:first-child:not(:has(td))";
   /** A frame may be as high as all that it holds. Then its page scrolls. */
   const frame = window.frameElement;
-  const viewTop = Math.max(0, -(frame?.getBoundingClientRect().top ?? 0));
-  const viewHeight = Math.min(innerHeight, frame ? parent.innerHeight : innerHeight);
+  const viewTop = Math.min(innerHeight, Math.max(0, -(frame?.getBoundingClientRect().top ?? 0)));
+  const viewHeight = Math.min(innerHeight - viewTop, frame ? parent.innerHeight : innerHeight);
   let end = 0;
   let hasScrolled = viewTop > 0;
   let isMoreAbove = false;
