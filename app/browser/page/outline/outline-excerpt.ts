@@ -8,7 +8,7 @@ export const outlineExcerpt: typeof OutlineExcerpt = (marked) => {
   /** Of a long text. */
   const PIECE = 500;
   /** Many tables have no head, only a first row of names. */
-  const COLUMN_NAMES = "thead, tbody:first-of-type > tr:first-child:not(:has(td))";
+  const COLUMN_NAMES = "thead, tbody:first-of-type > tr:first-child:not(:has(td), :last-child)";
   /** A frame may be as high as all that it holds. Then its page scrolls. */
   const frame = window.frameElement;
   const viewTop = Math.min(innerHeight, Math.max(0, -(frame?.getBoundingClientRect().top ?? 0)));
@@ -83,9 +83,10 @@ export const outlineExcerpt: typeof OutlineExcerpt = (marked) => {
     return place;
   };
 
+  const isColumnName = (element: Element) => element.closest(COLUMN_NAMES) !== null;
   const isAlwaysTold = (element: Element) =>
     holders.has(element) ||
-    element.closest(COLUMN_NAMES) !== null ||
+    isColumnName(element) ||
     // It has no place yet.
     !element.checkVisibility({ contentVisibilityAuto: true });
 
@@ -102,7 +103,7 @@ export const outlineExcerpt: typeof OutlineExcerpt = (marked) => {
   /** With all that is in it. */
   const holds = (element: Element) => {
     const { bottom, overflows, top } = placeOf(element);
-    return top >= viewTop && top < bottom && bottom < end && !overflows;
+    return (top >= viewTop && top < bottom && bottom < end && !overflows) || isColumnName(element);
   };
 
   /** The end of the line, or at least of the word. */
@@ -130,6 +131,7 @@ export const outlineExcerpt: typeof OutlineExcerpt = (marked) => {
     const last = firstPiece(({ top }) => top >= end);
     isMoreAbove ||= first > 0;
     isMoreBelow ||= last < length;
+    if (first >= length || last === 0) return "";
     return data.slice(first && endNear(data, first - PIECE), endNear(data, last));
   };
 
