@@ -267,6 +267,10 @@ describe("an observation", () => {
   it.each([
     ["a page without a doctype", `<iframe src="/old"></iframe>`],
     [
+      "a log in a box",
+      `<pre style="height: 300px; overflow: auto">${"12:00 All is well, and nobody has asked for anything.\n".repeat(2000)}</pre>`,
+    ],
+    [
       "a drawing",
       `<svg xmlns="http://www.w3.org/2000/svg" height="30000">${Array.from({ length: 1500 }, (_, index) => `<text y="${20 * index}">Seat ${index} is free</text>`).join("")}</svg>`,
     ],
@@ -274,7 +278,7 @@ describe("an observation", () => {
     browser.pages.set("/old", "<p>Terms apply.".repeat(2000));
     const tab = await browser.open(document);
     expect((await tab.look("dom")).text).toMatch(
-      /^\[Part of a long page\. Scroll down by \d+ to read on\.\]$/m,
+      /^\[Part of a long page\. Scroll down by \d{4,} to read on\.\]$/m,
     );
   });
 
