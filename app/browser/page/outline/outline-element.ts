@@ -131,18 +131,18 @@ export const outlineElement: typeof OutlineElement = (words, marks) => {
     return `${numbers.get(item) ?? ""}`;
   };
 
+  const placeOf = (element: Element, role: string) => {
+    if (role === "heading") return element.getAttribute("aria-level") || element.localName.slice(1);
+    return role === "item" ? numberOf(element) : "";
+  };
+
   const headOf = (element: Element, role: string) => {
-    const level =
-      role === "heading"
-        ? element.getAttribute("aria-level") || element.localName.slice(1)
-        : element.localName === "li"
-          ? numberOf(element)
-          : "";
+    const place = placeOf(element, role);
     const hint = element.matches(CONTROL)
       ? element.getAttribute("placeholder") || element.getAttribute("title")
       : "";
     const label = words.labelOf(element) || words.squeeze(element.getAttribute("alt") || hint);
-    return [role, level && ` ${level}`, label && ` ${JSON.stringify(label)}`, ...statesOf(element)].join("");
+    return [role, place && ` ${place}`, label && ` ${JSON.stringify(label)}`, ...statesOf(element)].join("");
   };
 
   return (element) => {
