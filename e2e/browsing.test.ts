@@ -1,6 +1,6 @@
 import { statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, it } from "vitest";
+import { afterAll, beforeAll, expect, it, onTestFinished } from "vitest";
 import type { Services } from "../companions/services/testing.ts";
 import { browse, connectedUi, openView, pressButton } from "./control-ui.ts";
 import { DevToolsPage, eventually } from "./devtools-page.ts";
@@ -55,8 +55,11 @@ it("is a browser: with tabs, a search, questions, files, and a way on when somet
   );
   await home.until(`innerWidth === ${width} && innerHeight === ${height}`);
 
-  // Who has entered an address goes on in the page.
-  await go(`${services.site}/shed`);
+  // The page may move on while its user is about to enter another address. Who has done so goes on in the new page.
+  await click(ui, "Address");
+  await home.run("history.pushState(0, '', '/elsewhere')");
+  await ui.until("document.querySelector('#address').value.endsWith('/elsewhere')");
+  await type(ui, `${services.site}/shed`, "Enter");
   const shed = await pageAt("/shed");
   await says("[data-shown]", "The tool shed");
   await type(ui, "Tab");
@@ -192,28 +195,32 @@ it("shows the tab that the agent works in, but not in the middle of an address o
 
 it("shows the agent's work as it changes, also when its lease has run out", async () => {
   const leases = (event: string) => desk.companions.events().filter((one) => one.event === event).length;
+  // Asked anew each time: on a busy machine a lease may run out at any moment, and the next one brings another page.
+  const inPreview = async <T>(expression: string): Promise<T> => {
+    const page = await DevToolsPage.find(application.port + 1, PREVIEW);
+    return page.run<T>(`document.visibilityState === "visible" && ${expression}`).finally(() => page.close());
+  };
   const request = { method: "POST", body: JSON.stringify({ leaseSeconds: 4 }) };
   await ui.run(`fetch("/api/companion/artifacts", ${JSON.stringify(request)}).then(() => {})`);
   await click(ui, "New tab");
+  // Whoever tries again begins without this one.
+  onTestFinished(() => command(ui, "w"));
   await click(ui, "A live preview");
-  const preview = await DevToolsPage.find(application.port + 1, PREVIEW);
-  await says("[data-shown]", "Tide table");
-  await preview.until("document.readyState === 'complete'");
-  const colour = await preview.run("getComputedStyle(document.body).color");
+  const colour = () =>
+    inPreview<string>("document.styleSheets.length && getComputedStyle(document.body).color");
+  const before = await eventually("its style", colour);
   await click(ui, "Change a file");
-  await preview.until(`getComputedStyle(document.body).color !== ${JSON.stringify(colour)}`);
+  await eventually("its new style", async () => {
+    const now = await colour();
+    return now && now !== before;
+  });
   await eventually("a renewal", () => leases("lease-renewed") > 1);
 
-  // Its time runs out, and the user wants to see it again.
+  // Its time runs out, and it comes back by itself.
   desk.companions.setFaults([{ id: "deaf", at: "gateway POST */renew", do: "status", status: 500 }]);
-  await eventually("its end", () => preview.run("fetch('').then(({ status }) => status === 410)"));
-  await click(ui, "Reload");
-  await eventually("a new lease", () => leases("lease-made") >= 2);
-  // Else that would run out too, before a busy machine has looked.
+  const made = leases("lease-made");
+  await eventually("a new lease", () => leases("lease-made") > made);
   desk.companions.setFaults([]);
-  await eventually("the end of the old page", () => preview.hasGone);
-  const again = await DevToolsPage.find(application.port + 1, PREVIEW);
-  await again.until("document.body.innerText.includes('High water')");
-  await isSeen(again, true);
+  await eventually("its page", () => inPreview("document.body.innerText.includes('High water')"));
   await ui.until("document.querySelector('[data-shown]').dataset.state === undefined");
 });

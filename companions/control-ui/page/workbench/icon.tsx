@@ -27,7 +27,7 @@ interface IconButtonProps {
   readonly disabled?: boolean;
   /** Of a button that switches something on and off. */
   readonly pressed?: boolean;
-  readonly run: () => void;
+  readonly run: (press: MouseEvent) => void;
 }
 
 /** Says in a hint what it does. One that is disabled keeps the focus. */
@@ -40,7 +40,7 @@ export function IconButton({ icon, label, disabled, pressed, run }: IconButtonPr
       title={label}
       aria-disabled={disabled}
       aria-pressed={pressed}
-      onClick={() => !disabled && run()}
+      onClick={(press) => !disabled && run(press)}
     >
       <Icon of={icon} />
     </button>

@@ -1,5 +1,5 @@
 import type { ComponentChildren, TargetedEvent } from "preact";
-import { useState } from "preact/hooks";
+import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import { Button } from "../controls.tsx";
 import { addressFrom } from "./address.ts";
 import { IconButton } from "./icon.tsx";
@@ -15,19 +15,17 @@ interface Props {
 export function Toolbar({ workbench, tab, children }: Props & { readonly children: ComponentChildren }) {
   const { content, isLoading, page } = tab;
   const act = (action: string) => () => void workbench.act(tab, action);
+  // These two stand in one place, where the second press of a double click finds the other one.
+  const stop = ({ detail }: MouseEvent) => detail < 2 && void workbench.act(tab, "stop");
+  const reload = ({ detail }: MouseEvent) => detail < 2 && void workbench.reload(tab);
   return (
     <div class="toolbar">
       <IconButton icon="back" label="Back" disabled={!page.canGoBack} run={act("back")} />
       <IconButton icon="forward" label="Forward" disabled={!page.canGoForward} run={act("forward")} />
       {isLoading ? (
-        <IconButton icon="close" label="Stop" run={act("stop")} />
+        <IconButton icon="close" label="Stop" run={stop} />
       ) : (
-        <IconButton
-          icon="reload"
-          label="Reload"
-          disabled={tab.isEmpty}
-          run={() => void workbench.reload(tab)}
-        />
+        <IconButton icon="reload" label="Reload" disabled={tab.isEmpty} run={reload} />
       )}
       {content.kind === "web" ? (
         <>
@@ -83,6 +81,11 @@ function Zoom({ workbench, tab }: Props) {
 
 function Address({ workbench, tab }: Props) {
   const [isWrong, setWrong] = useState(false);
+  const field = useRef<HTMLInputElement>(null);
+  // A page may go on while the user is about to type where to go instead.
+  useLayoutEffect(() => {
+    if (document.activeElement === field.current && tab.typed === null) field.current?.select();
+  }, [tab.address]);
   const type = (text: string | null) => {
     setWrong(false);
     workbench.type(tab, text);
@@ -98,6 +101,7 @@ function Address({ workbench, tab }: Props) {
   return (
     <form onSubmit={submit}>
       <input
+        ref={field}
         id="address"
         type="text"
         inputMode="url"
@@ -117,9 +121,8 @@ function Address({ workbench, tab }: Props) {
         }}
         onKeyDown={(event) => {
           if (event.key !== "Escape") return;
-          const field = event.currentTarget;
           type(null);
-          field.select();
+          event.currentTarget.select();
         }}
       />
       {isWrong && (

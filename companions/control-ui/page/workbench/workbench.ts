@@ -302,8 +302,11 @@ export class Workbench {
       ...request,
       surfaceId: tab.id,
     });
-    if (answer.ok) tab.surface = "there";
-    else if (!tab.problem) {
+    if (answer.ok) {
+      tab.surface = "there";
+      // A late word of the surface before this one may have given the place to that one.
+      if (this.#placed?.id === tab.id) this.#placed = null;
+    } else if (!tab.problem) {
       const title =
         answer.code === "RESOURCE_LIMIT" ? "There are enough pages open" : "This could not be opened";
       tab.fail({ title, text: answer.message ?? "" });
