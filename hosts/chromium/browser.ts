@@ -30,6 +30,8 @@ const FLAGS = [
   "--test-type",
   "--no-first-run",
   "--no-default-browser-check",
+  // Of failed pages, which would break off where the user goes next.
+  "--disable-auto-reload",
   "--disable-background-networking",
   "--disable-breakpad",
   "--disable-client-side-phishing-detection",
