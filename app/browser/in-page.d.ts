@@ -159,10 +159,17 @@ export declare function readElementText(
 /** Where to click for a control that gets no clicks: its label, the part of it that lies over the control, or its component. */
 export declare function clickPlaceOf(element: PageElement): PageElement | null;
 
-/** Tells a field what a user's hand would tell it before the client fills it with the text. The answer does so afterwards. */
-export declare function beginWriting(element: PageElement, text: string): () => void;
+/** Tells a field what a user's hand would tell it before the client fills it with the text. */
+export declare function beginWriting(element: PageElement, text: string): Writing;
 
-/** Whether the last click in the tab may have pressed the element. */
+export interface Writing {
+  /** Where the text belongs now. */
+  field(): PageElement;
+  /** Once it is there. */
+  finish(): void;
+}
+
+/** Whether the user, who has pressed something in the tab, may have pressed the element. */
 export declare function mayBePressed(element: PageElement): boolean;
 
 /** Lets the element stand still where it can be clicked, though it moves for ever, until the answer is called. */

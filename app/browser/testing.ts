@@ -23,7 +23,7 @@ export const NOBODY: BrowserUser = {
   giveWay: async () => {},
   assertGivesWay: () => {},
   agentPresses: () => () => false,
-  hasClickedSince: () => false,
+  hasPressedSince: () => false,
   whileAgentTypes: (work) => work(),
 };
 

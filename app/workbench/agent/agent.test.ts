@@ -286,6 +286,10 @@ it("gives way to a user who types or picks an element for a note, but not to its
   for (let count = 0; count < 2; count++) {
     expect(await call("browser_act", press)).toMatchObject({ performed: true });
   }
+  const { userAtWork } = bench.record(String(surfaceId));
+  expect(userAtWork.hasPressedSince(0)).toBe(false);
+  page.press(" ");
+  expect(userAtWork.hasPressedSince(0)).toBe(true);
   bench.place(String(surfaceId));
   const mode = { version: 4, surfaceId: String(surfaceId), enabled: true } as const;
   expect(await bench.manager.setArtifactAnnotationMode(mode)).toMatchObject({ ok: true });
