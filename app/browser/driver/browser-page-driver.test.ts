@@ -549,8 +549,12 @@ describe("an action", () => {
     const tab = await browser.open(
       `<p style="height: 3000px"></p><iframe src="pellowmarsh-app://bank/pay"></iframe>`,
     );
-    await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Pay") });
-    expect((await tab.look("dom")).text).toContain("Paid");
+    // A look waits only shortly for a frame.
+    await until(async () => {
+      const seen = await tab.look("dom");
+      return seen.text.includes("Pay") && tab.act({ action: "click", ref: seen.ref("Pay") });
+    });
+    await until(async () => (await tab.look("dom")).text.includes("Paid"));
   });
 
   it("answers at once when it opens a dialog, and ends with the answer", async () => {

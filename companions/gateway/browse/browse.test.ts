@@ -61,11 +61,8 @@ async function browse(request: object) {
 }
 
 test("a call whose answer was lost is sent again as the same one", async () => {
-  profile.control.setFaults([{ id: "lost", at: "gateway browse", do: "cut", times: 1 }]);
-  answer = async () => {
-    if (calls.length === 1) await new Promise((resolve) => setTimeout(resolve, 1_000));
-    return { targetRef: "tab" };
-  };
+  profile.control.setFaults([{ id: "lost", at: "gateway browse", do: "cut", times: 1, ms: 1_000 }]);
+  answer = () => (calls.length === 1 ? new Promise(() => {}) : { targetRef: "tab" });
   const result = await browse({ tool: "browser_open", arguments: { url: "http://127.0.0.1/" } });
   expect(result).toMatchObject({ isError: false, structuredContent: { targetRef: "tab" } });
   expect(calls).toHaveLength(2);

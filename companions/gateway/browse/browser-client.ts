@@ -93,7 +93,7 @@ export class BrowserClient {
       const own = isChanged ? { ...call.arguments, text: "something else" } : { ...call.arguments };
       try {
         const result = await this.#run(timeoutMs, async (client, connection) => {
-          if (fault?.do === "cut") setTimeout(() => connection.abort(CUT), CUT_AFTER_MS);
+          if (fault?.do === "cut") setTimeout(() => connection.abort(CUT), fault.ms ?? CUT_AFTER_MS);
           return client.callTool({ name, arguments: own, _meta }, undefined, {
             timeout: timeoutMs + 2 * GRACE_MS,
           });
