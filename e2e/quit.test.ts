@@ -1,7 +1,7 @@
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { browse, connectedUi } from "./control-ui.ts";
+import { browse, connectedUi, pressButton } from "./control-ui.ts";
 import { type DevToolsPage, eventually } from "./devtools-page.ts";
 import { Desk, isAlive, type RunningApplication } from "./running-application.ts";
 
@@ -43,7 +43,16 @@ it("asks before it ends a running task or an open page, and then ends all of it"
       method: "POST",
       body: JSON.stringify({ seconds: 600, keep: ${keep} }),
     }).then((answer) => answer.json())`);
+  const spare = await startTask(false);
   const tasks = [await startTask(false), await startTask(true)];
+  // Whoever ends one with a double click ends none of the others, which have moved up meanwhile.
+  const countIs = (count: number) => page.until(`document.querySelectorAll(".list li").length === ${count}`);
+  await countIs(3);
+  await pressButton(page, "End");
+  await countIs(2);
+  const secondPress = `new MouseEvent("click", { bubbles: true, detail: 2 })`;
+  await page.run(`document.querySelector(".list button").dispatchEvent(${secondPress})`);
+  await eventually("its end", () => !isAlive(spare.pid));
   const tab = {
     version: 4,
     surfaceId: "tab",

@@ -43,7 +43,10 @@ interface ButtonProps extends Omit<ButtonHTMLAttributes, "onClick" | "type"> {
   readonly run: () => unknown;
 }
 
-/** A button that does one thing at a time. It keeps the focus while it works, which a disabled one would lose. */
+/**
+ * A button that does one thing at a time. It keeps the focus while it works, which a disabled one would lose. The second press
+ * of a double click does nothing, and takes no keyboard: it was meant for what stood there before the first one.
+ */
 export function Button({ look, disabled, run, children, ...rest }: ButtonProps) {
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState("");
@@ -60,7 +63,14 @@ export function Button({ look, disabled, run, children, ...rest }: ButtonProps) 
   };
   return (
     <>
-      <button type="button" class={look} aria-disabled={isBusy || disabled} onClick={press} {...rest}>
+      <button
+        type="button"
+        class={look}
+        aria-disabled={isBusy || disabled}
+        onMouseDown={(event) => event.detail > 1 && event.preventDefault()}
+        onClick={(event) => event.detail < 2 && press()}
+        {...rest}
+      >
         {children}
       </button>
       {error && (

@@ -39,15 +39,8 @@ export function Bars({ workbench, tab }: Props) {
 }
 
 function Bar({ mood, children }: { readonly mood?: "ask" | "wait"; readonly children: ComponentChildren }) {
-  // The second press of a double click was meant for what has just gone, and the next question has moved up there.
-  const isSecond = ({ detail }: MouseEvent) => mood === "ask" && detail > 1;
   return (
-    <div
-      class="bar"
-      data-mood={mood}
-      onMouseDownCapture={(event) => isSecond(event) && event.preventDefault()}
-      onClickCapture={(event) => isSecond(event) && event.stopPropagation()}
-    >
+    <div class="bar" data-mood={mood}>
       {children}
     </div>
   );
