@@ -1,4 +1,4 @@
-import { useAnswer } from "../controls.tsx";
+import { Button, useAnswer } from "../controls.tsx";
 import type { Gateway } from "../gateway.ts";
 import { EXAMPLE_ARTIFACT } from "./example-artifact.ts";
 import type { Artifact } from "./preview.ts";
@@ -78,9 +78,7 @@ interface CardProps {
 function Card({ name, about, open }: CardProps) {
   return (
     <li>
-      <button type="button" onClick={open}>
-        {name}
-      </button>
+      <Button run={open}>{name}</Button>
       <p>{about}</p>
     </li>
   );
