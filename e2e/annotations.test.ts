@@ -3,6 +3,7 @@ import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, it } from "vitest";
 import { browse, connectedUi, openView, pressButton } from "./control-ui.ts";
 import { DevToolsPage, eventually } from "./devtools-page.ts";
+import { click } from "./hands.ts";
 import { Desk, type RunningApplication } from "./running-application.ts";
 import { Surfaces } from "./surfaces.ts";
 
@@ -277,6 +278,10 @@ it("keeps what was written when a menu covers the page or the page is reloaded, 
   await openPage(`${url}#top`);
   await ui.run("document.querySelector('.notes li button').click()");
   await ui.until("!document.querySelector('.notes [role=status]')");
+
+  // A double click removes one note, and not the one that has moved up.
+  await click(ui, "Remove this note", 2);
+  expect(await ui.run("document.querySelectorAll('.notes li').length")).toBe(3);
   await openPage();
 });
 

@@ -43,7 +43,7 @@ export function Menu({ items, isOpen, open }: Props) {
   };
   return (
     <div class="menu" ref={place}>
-      <IconButton icon="more" label="More" run={() => open(!isOpen)} />
+      <IconButton icon="more" label="More" run={({ detail }) => detail < 2 && open(!isOpen)} />
       {isOpen && (
         <div role="menu" aria-label="More" onKeyDown={move}>
           {items.map(({ disabled, keys, label, run }) => (

@@ -18,7 +18,7 @@ export function NoteButton({ notes, tab }: Props) {
       label="Write about something on this page"
       pressed={isPicking}
       disabled={!isPage}
-      run={() => void notes.pick(tab, !isPicking)}
+      run={({ detail }) => detail < 2 && void notes.pick(tab, !isPicking)}
     />
   );
 }
@@ -45,7 +45,12 @@ export function NotesPanel({ notes, tab }: Props) {
               <small>{note.selection.selectionText.trim() || note.selection.tagName}</small>
               <span>{note.body}</span>
             </Button>
-            <IconButton icon="close" label="Remove this note" run={() => notes.remove(note)} />
+            <IconButton
+              icon="close"
+              label="Remove this note"
+              // The second press of a double click finds the next note there.
+              run={({ detail }) => detail < 2 && notes.remove(note)}
+            />
           </li>
         ))}
       </ol>
