@@ -116,6 +116,16 @@ it("is a browser: with tabs, a search, questions, files, and a way on when somet
   await click(ui, "Close New tab");
   await says("[data-shown]", "New windows");
   desk.companions.setFaults([]);
+
+  // Whoever sees a slip at once stops a new tab before there is a page in it, and mends the address.
+  await click(ui, "New tab");
+  await go(`${services.site}/slow`);
+  await click(ui, "Stop");
+  await ui.until("document.querySelector('[aria-label=Reload]')");
+  await says(".stage", "Where to?");
+  expect(await ui.run("document.querySelector('#address').value")).toBe(`${services.site}/slow`);
+  await command(ui, "w");
+  await says("[data-shown]", "New windows");
 });
 
 it("follows a file that is being saved", async () => {

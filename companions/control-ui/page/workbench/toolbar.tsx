@@ -16,7 +16,7 @@ export function Toolbar({ workbench, tab, children }: Props & { readonly childre
   const { content, isLoading, page } = tab;
   const act = (action: string) => () => void workbench.act(tab, action);
   // These two stand in one place, where the second press of a double click finds the other one.
-  const stop = ({ detail }: MouseEvent) => detail < 2 && void workbench.act(tab, "stop");
+  const stop = ({ detail }: MouseEvent) => detail < 2 && void workbench.stop(tab);
   const reload = ({ detail }: MouseEvent) => detail < 2 && void workbench.reload(tab);
   return (
     <div class="toolbar">

@@ -101,7 +101,9 @@ export class Workbench {
     // A tab that is just being made goes there as soon as it can.
     if (tab.surface === "coming") return;
     if (tab.surface === "none" && !(await this.#createEmpty(tab))) return;
-    const target = tab.sentTo ?? url;
+    const target = tab.sentTo;
+    // Its user has stopped it meanwhile.
+    if (target === null) return;
     const answer = await this.act(tab, "navigate", { url: target });
     if (tab.sentTo === target) tab.sentTo = null;
     if (!answer.ok && answer.code === "NAVIGATION_BLOCKED") tab.notice = { text: answer.message ?? "" };
@@ -151,6 +153,15 @@ export class Workbench {
   act(tab: Tab, action: string, more: object = {}): Promise<Result> {
     const request = { version: 4, surfaceId: tab.id, action, ...more };
     return this.#desktop.call<Result>("navigateWorkbenchSurface", request);
+  }
+
+  /** A new tab that has no page yet stays empty, and its address stays to be mended. */
+  async stop(tab: Tab): Promise<void> {
+    const { address } = tab;
+    tab.sentTo = null;
+    await this.act(tab, "stop");
+    if (tab.isEmpty) tab.typed ??= address;
+    this.#desktop.changed();
   }
 
   /** One that has failed is tried again. */
