@@ -370,7 +370,7 @@ describe("an action", () => {
   it("fills masks, code boxes and fields that believe only keys as a hand does, and no other field twice", async () => {
     const tab = await browser.open(`
       <input aria-label="Date" value="03/02/2024"><input aria-label="Phone" value="2125550100">
-      <input aria-label="Sum" value="1,00"><input aria-label="Box"><input aria-label="Last box">
+      <input aria-label="Sum" value="1,00"><input aria-label="Box"><input aria-label="Last box" value="9">
       <input aria-label="City" value="Bern"><input aria-label="Guests"><input aria-label="Digit"><input value="2">
       <input aria-label="Parcel"><input aria-label="Search"><input id="opened" hidden>
       <input aria-label="Order"><input id="order" hidden>

@@ -16,6 +16,12 @@ export const beginWriting: typeof BeginWriting = (element, text) => {
     while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
     return focused instanceof HTMLInputElement ? focused : null;
   };
+  /** Over boxes for one digit each. */
+  const isSpread = () => {
+    const inputs = [...(field.getRootNode() as Document).querySelectorAll("input")];
+    const boxes = inputs.slice(inputs.indexOf(field as HTMLInputElement));
+    return digitsOf(boxes.map(({ value }) => value).join("")).startsWith(digitsOf(text));
+  };
 
   // Some show their mask or move the selection when they get the focus, others can be written to only then.
   const isInput = element instanceof HTMLInputElement;
@@ -32,9 +38,10 @@ export const beginWriting: typeof BeginWriting = (element, text) => {
     },
     finish: () => {
       // A mask may have fitted a date or an amount into what stood there, but reads whole what is pasted. Where only the end is left, or
-      // nothing, the page has taken the rest. From a full box for one digit, pages go on to the next one, and from the last one elsewhere.
+      // nothing, the page has taken the rest. From a full box for one digit, pages go on to the next one, where an old digit may stand,
+      // and from the last one elsewhere.
       const focused = focusedField();
-      const isOpen = focused === field || focused?.value === "";
+      const isOpen = focused === field || (focused && !isSpread());
       if (
         field instanceof HTMLInputElement &&
         isNumber &&
