@@ -172,6 +172,9 @@ export interface Writing {
 /** Whether the user, who has pressed something in the tab, may have pressed the element. */
 export declare function mayBePressed(element: PageElement): boolean;
 
+/** Takes the focus away, as a user's press does, from the field that a disabled button may be waiting for. */
+export declare function leaveField(button: PageElement): void;
+
 /** Lets the element stand still where it can be clicked, though it moves for ever, until the answer is called. */
 export declare function holdInView(element: PageElement): () => void;
 

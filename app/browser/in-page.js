@@ -4,6 +4,7 @@ export * from "./page/browser-pointer.ts";
 export * from "./page/click-place.ts";
 export * from "./page/element-words.ts";
 export * from "./page/hold-in-view.ts";
+export * from "./page/leave-field.ts";
 export * from "./page/look-at-frame.ts";
 export * from "./page/may-be-pressed.ts";
 export * from "./page/outline/outline.ts";

@@ -338,10 +338,11 @@ describe("an observation", () => {
 });
 
 describe("an action", () => {
-  it("fills two fields and sends the form in one call", async () => {
+  it("fills two fields and sends the form in one call, also where the button waits until the last field is left", async () => {
     const tab = await browser.open(`
       <form onsubmit="event.preventDefault(); out.textContent = a.value + b.value">
-        <input id="a" aria-label="First"><input id="b" aria-label="Second"><button>Send</button>
+        <input id="a" aria-label="First"><input id="b" aria-label="Second" onblur="send.disabled = false">
+        <button id="send" disabled>Send</button>
       </form><output id="out"></output>`);
     const seen = await tab.look("dom");
     const actions = [

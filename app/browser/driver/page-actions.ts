@@ -2,7 +2,7 @@ import type { Page as ClientPage, ElementHandle, FileChooser } from "playwright-
 import { toldAddress } from "../../core/http-url.ts";
 import type { BrowserMouseButton, BrowserRequestOf } from "../browser-request.ts";
 import { DesktopBrowserError } from "../desktop-browser-error.ts";
-import { beginWriting, clickPlaceOf, holdInView, mayBePressed } from "../in-page.js";
+import { beginWriting, clickPlaceOf, holdInView, leaveField, mayBePressed } from "../in-page.js";
 import { cancelFileChooser, openedFileChooser, uploadFile } from "./agent-files.ts";
 import type { Point } from "./browser-mouse-trajectory.ts";
 import type { BrowserPageDriver } from "./browser-page-driver.ts";
@@ -309,6 +309,7 @@ class PageAction {
       return;
     }
     if (!element) return;
+    await element.evaluate(leaveField);
     const place = (await element.evaluateHandle(clickPlaceOf)).asElement() as ElementHandle | null;
     const target = place ?? element;
     // A press that the user sees takes a moment.
