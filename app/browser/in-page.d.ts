@@ -169,8 +169,8 @@ export interface Writing {
   finish(): void;
 }
 
-/** Whether the user, who has pressed something in the tab, may have pressed the element. */
-export declare function mayBePressed(element: PageElement): boolean;
+/** Whether the user, who has pressed something in the tab, may have pressed the element. Whoever `isWarned` needs a better sign of it. */
+export declare function mayBePressed(element: PageElement, isWarned: boolean): boolean;
 
 /** Takes the focus away, as a user's press does, from the field that a disabled button may be waiting for. */
 export declare function leaveField(button: PageElement): void;

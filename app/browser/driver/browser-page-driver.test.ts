@@ -449,6 +449,10 @@ describe("an action", () => {
       await tab.act({ action: "fill", ref: seen.ref("Note"), text: "Soon" });
       await expect(tab.act(click)).rejects.toMatchObject(refusal);
       expect(await tab.evaluate("presses")).toBe(isFree ? 1 : 0);
+      // The user goes on clicking at other things.
+      const again = await tab.look("dom");
+      await tab.evaluate("document.activeElement.blur()");
+      await tab.act({ ...click, ref: again.ref(name) });
     },
   );
 

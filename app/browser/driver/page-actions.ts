@@ -247,14 +247,21 @@ class PageAction {
     return null;
   }
 
-  /** The user may have been quicker. */
+  /** The user may have been quicker. But whoever clicks about in the page stops the agent once, not with every click. */
   async #assertNotPressed(): Promise<void> {
-    const { editedAt, lookedAt } = this.#driver;
-    if (!this.#user.hasPressedSince(lookedAt)) return;
+    const driver = this.#driver;
+    if (!this.#user.hasPressedSince(driver.lookedAt)) {
+      driver.refusedAt = Number.POSITIVE_INFINITY;
+      return;
+    }
     const { element } = this.#targets;
+    const isWarned = driver.refusedAt < driver.lookedAt;
     // Only the focus tells what was clicked, and only as long as the agent hasn't taken it.
-    const canTell = element && editedAt < lookedAt;
-    if (!canTell || (await element.evaluate(mayBePressed))) throw pressedAlready();
+    const canTell = element && driver.editedAt < driver.lookedAt;
+    const isRefused = canTell ? await element.evaluate(mayBePressed, isWarned) : !isWarned;
+    if (!isRefused) return;
+    driver.refusedAt = driver.clock.monotonic();
+    throw pressedAlready();
   }
 
   async #press(key: string): Promise<void> {

@@ -287,7 +287,9 @@ it("gives way to a user who types or picks an element for a note, but not to its
     expect(await call("browser_act", press)).toMatchObject({ performed: true });
   }
   const { userAtWork } = bench.record(String(surfaceId));
+  page.press(" ");
   expect(userAtWork.hasPressedSince(0)).toBe(false);
+  page.press("Tab");
   page.press(" ");
   expect(userAtWork.hasPressedSince(0)).toBe(true);
   bench.place(String(surfaceId));

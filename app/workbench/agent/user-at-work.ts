@@ -43,6 +43,8 @@ export class UserAtWork implements BrowserUser {
   #clicks = 0;
   /** A click may have led into a field, where the user begins to write by then. */
   #beginsUntil = Number.NEGATIVE_INFINITY;
+  /** The last key was a letter, and a blank after it belongs to the text. */
+  #writes = false;
   #writtenAt = Number.NEGATIVE_INFINITY;
   #writtenDocument = 0;
   /** When the button that the user holds was last moved. */
@@ -56,7 +58,9 @@ export class UserAtWork implements BrowserUser {
     keyPressed.listen((press) => {
       if (this.#agentTypes) return;
       this.typed(press);
-      if (press.key === "Enter" || press.key === " ") this.#pressedAt = this.#now;
+      const isPress = press.key === "Enter" || (press.key === " " && !this.#writes);
+      if (isPress) this.#pressedAt = this.#now;
+      this.#writes = !isPress && press.key.length === 1;
     });
     mousePressed.listen(() => this.#pressed());
     mouseDragged.listen(() => {
