@@ -163,8 +163,8 @@ export declare function clickPlaceOf(element: PageElement): PageElement | null;
 export declare function beginWriting(element: PageElement, text: string): Writing;
 
 export interface Writing {
-  /** Where the text belongs now. */
-  field(): PageElement;
+  /** Where the text belongs now, or null when it can't stand there. */
+  field(): PageElement | null;
   /** Once it is there. */
   finish(): void;
 }

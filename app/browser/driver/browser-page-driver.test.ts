@@ -422,6 +422,26 @@ describe("an action", () => {
     expect(values).toEqual(["04/02/2027", "6465550199", "543,21 €", "12", "Basel 4", "Shoes", "4711", ""]);
   });
 
+  it("empties no field with a text that it can't read, and says how to write it", async () => {
+    const tab = await browser.open(`
+      <input type="date" id="day" aria-label="Day" value="2026-12-24"><input type="number" id="sum" aria-label="Sum" value="5">`);
+    const seen = await tab.look("dom");
+    const fill = (name: string, text: string) => tab.act({ action: "fill", ref: seen.ref(name), text });
+    const refusal = {
+      code: "INVALID_REQUEST",
+      message: expect.stringContaining("dates like 2027-12-31"),
+      details: { outcome: "not_started" },
+    };
+    await expect(fill("Day", "04.02.2027")).rejects.toMatchObject(refusal);
+    await expect(fill("Sum", "12,50")).rejects.toMatchObject(refusal);
+    expect(await tab.evaluate("[day.value, sum.value]")).toEqual(["2026-12-24", "5"]);
+    await fill("Day", "2027-02-04");
+    await fill("Sum", " 12.50 ");
+    expect(await tab.evaluate("[day.value, sum.value]")).toEqual(["2027-02-04", "12.50"]);
+    await fill("Day", "");
+    expect(await tab.evaluate("day.value")).toBe("");
+  });
+
   it.each([
     ["has the focus", "pay.focus()", "Pay", false],
     ["was disabled while it sent", "pay.focus(); pay.disabled = true", "Pay", false],

@@ -34,7 +34,11 @@ export const beginWriting: typeof BeginWriting = (element, text) => {
     field: () => {
       // That of a search may have given way to the one that it opens.
       if (!element.checkVisibility()) field = focusedField() ?? element;
-      return field;
+      // Fields for dates, times and numbers are emptied by what they can't read.
+      const copy = document.createElement("input");
+      copy.type = (field as HTMLInputElement).type;
+      copy.value = text.trim();
+      return copy.value || !text.trim() ? field : null;
     },
     finish: () => {
       // A mask may have fitted a date or an amount into what stood there, but reads whole what is pasted. Where only the end is left, or
