@@ -108,6 +108,10 @@ export const elementWords: typeof ElementWordsMaker = () => {
     return standard === undefined ? "" : element.value || standard;
   };
 
+  /** A tick may say what it means in its title only. Titles further in belong to parts of a drawing. */
+  const textOfDrawing = (element: Element) =>
+    element.localName === "svg" ? (element.querySelector(":scope > title")?.textContent ?? "") : "";
+
   const firstOf = (element: Element, ...ways: readonly ((element: Element) => string | null)[]) => {
     for (const way of ways) {
       const found = way(element);
@@ -119,7 +123,7 @@ export const elementWords: typeof ElementWordsMaker = () => {
   const attribute = (name: string) => (element: Element) => element.getAttribute(name);
 
   const labelOf = (element: Element) =>
-    firstOf(element, textOfIds, attribute("aria-label"), textOfLabels, textOfButton);
+    firstOf(element, textOfIds, attribute("aria-label"), textOfLabels, textOfButton, textOfDrawing);
   /** A character of an icon font says nothing. */
   const isWords = (text: string) => /[^\s\p{Private_Use}]/u.test(text);
   const wordsIn = (element: Element) => {
