@@ -287,6 +287,15 @@ describe("an observation", () => {
     );
   });
 
+  it("reads on in a dialog that scrolls with its backdrop", async () => {
+    const tab = await browser.open(`<div id="backdrop" style="position: fixed; inset: 0; overflow: auto">
+      <div role="dialog" aria-modal="true">${"<p>Terms apply.".repeat(2000)}<p>You pay.</div></div>`);
+    await tab.evaluate("backdrop.scrollTop = backdrop.scrollHeight");
+    expect((await tab.look("dom")).text).toMatch(
+      /^\[Active modal\]\n\[Part of a long page\. Scroll up to read what comes before\.\]\n(.*\n)+ *You pay\.$/,
+    );
+  });
+
   it("reads on in a frame that is scrolled half out of view, and has little room left", async () => {
     const lines = Array.from({ length: 1500 }, (_, index) => `<p>Line ${index} of the terms`).join("");
     browser.pages.set(
