@@ -22,6 +22,7 @@ export const outlineElement: typeof OutlineElement = (words, marks) => {
     video: "video",
     audio: "audio",
     canvas: "canvas",
+    math: "math",
   };
   const MAX_CHOICES = 50;
   const CONTROL = "input, select, textarea";
@@ -80,7 +81,28 @@ export const outlineElement: typeof OutlineElement = (words, marks) => {
     return states.filter(Boolean).map((state) => ` [${state}]`);
   };
 
+  /** The parts of a formula say little without their places, so it is told as one types it. */
+  const formulaOf = (element: Element): string => {
+    const parts = [...element.children].map(formulaOf);
+    const [first = "", second = "", third = ""] = parts;
+    const asTyped: Readonly<Record<string, string>> = {
+      semantics: first,
+      mfrac: `\\frac{${first}}{${second}}`,
+      msqrt: `\\sqrt{${parts.join("")}}`,
+      mroot: `\\sqrt[${second}]{${first}}`,
+      msub: `${first}_{${second}}`,
+      munder: `${first}_{${second}}`,
+      msup: `${first}^{${second}}`,
+      mover: `${first}^{${second}}`,
+      msubsup: `${first}_{${second}}^{${third}}`,
+      munderover: `${first}_{${second}}^{${third}}`,
+      mtr: `${parts.join(" & ")} \\\\ `,
+    };
+    return asTyped[element.localName] ?? (parts.length ? parts.join("") : (element.textContent ?? ""));
+  };
+
   const contentOf = (element: Element): string | null => {
+    if (element.localName === "math") return formulaOf(element);
     if (element instanceof HTMLSelectElement) {
       const choices = [...element.options].slice(0, MAX_CHOICES).map(({ text }) => text.trim());
       const more = element.options.length > MAX_CHOICES ? ", …" : "";

@@ -62,7 +62,7 @@ export const outlineDocument: typeof OutlineDocument = (
       isOpen: !isBox || style.contentVisibility !== "hidden",
       /** What is around it doesn't tell how far it reaches. */
       isLoose: isBox && (/auto|scroll/.test(style.overflowY) || /absolute|fixed/.test(style.position)),
-      isBlock: element.localName === "br" || !/^(inline|contents)/.test(display),
+      isBlock: element.localName === "br" || !/^(inline|contents|math)/.test(display),
       isStruck: textDecorationLine.includes("line-through"),
       /** Lines through what is around it end there. */
       isApart: display.startsWith("inline-"),
