@@ -277,6 +277,10 @@ describe("an observation", () => {
   it.each([
     ["a page without a doctype", `<iframe src="/old"></iframe>`],
     [
+      "a page whose body cuts off what hangs out of it",
+      `<style>html { overflow-y: scroll } body { overflow: hidden }</style>${"<p>Terms apply.".repeat(2000)}`,
+    ],
+    [
       "a log in a box",
       `<pre style="height: 300px; overflow: auto">${"12:00 All is well, and nobody has asked for anything.\n".repeat(2000)}</pre>`,
     ],

@@ -27,6 +27,12 @@ export const outlineExcerpt: typeof OutlineExcerpt = (marked) => {
     return root instanceof ShadowRoot ? root.host : (element.ownerDocument.defaultView?.frameElement ?? null);
   };
 
+  /** The window takes what the body says of it only where the root says nothing. */
+  const isLocked = ({ body, documentElement }: Document) => {
+    const { overflowY } = getComputedStyle(documentElement);
+    return /hidden|clip/.test(overflowY === "visible" && body ? getComputedStyle(body).overflowY : overflowY);
+  };
+
   /** Whether there is more in the element than its box holds, whether that is seen, and where the wheel can move it. */
   const overflowOf = (element: Element) => {
     const most = element.scrollHeight - element.clientHeight;
@@ -34,8 +40,8 @@ export const outlineExcerpt: typeof OutlineExcerpt = (marked) => {
     const { flexDirection, overflowY } = getComputedStyle(element);
     const { body, documentElement, scrollingElement } = element.ownerDocument;
     const isPage = element === documentElement || element === body;
-    const isLocked = isPage && /hidden|clip/.test(overflowY + getComputedStyle(body ?? element).overflowY);
-    const canScroll = element === scrollingElement ? !isLocked : /auto|scroll/.test(overflowY);
+    const canScroll =
+      element === scrollingElement ? !isLocked(element.ownerDocument) : /auto|scroll/.test(overflowY);
     // Chats begin at their end, and count backwards from there.
     const above = element.scrollTop + (flexDirection === "column-reverse" ? most : 0);
     return {
