@@ -296,6 +296,13 @@ describe("an observation", () => {
     );
   });
 
+  it("tells what comes after a field with a long text", async () => {
+    const tab = await browser.open(`<textarea>${"You pay. ".repeat(5000)}</textarea><button>Agree</button>`);
+    const { result, text } = await tab.look("dom");
+    expect(text).toMatch(/^\[Part of a long page\.\]\ntextbox .*You pay.*…\nbutton .*: Agree$/);
+    expect(result.observation).toMatchObject({ truncated: true });
+  });
+
   it("reads on in a dialog that scrolls with its backdrop", async () => {
     const tab = await browser.open(`<div id="backdrop" style="position: fixed; inset: 0; overflow: auto">
       <div role="dialog" aria-modal="true">${"<p>Terms apply.".repeat(2000)}<p>You pay.</div></div>`);
