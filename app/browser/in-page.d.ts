@@ -65,6 +65,8 @@ export declare function outlineChildren(
 
 /** `keptBlank` takes the place of blanks that the page keeps. */
 export declare function outlineText(keptBlank: string): {
+  /** With its lines and blanks. */
+  laidOut(data: string): string;
   /** `data` is what is told of the text, and `before` what has been said just before it. */
   asSeen(
     text: PageText,

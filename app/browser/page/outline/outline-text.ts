@@ -36,6 +36,8 @@ export const outlineText: typeof OutlineText = (keptBlank) => {
     return joint;
   };
 
+  const laidOut = (data: string) => data.replaceAll("\t", "    ").replace(/[^\S\n]/g, keptBlank);
+
   const asSeen = (
     text: Text,
     data: string,
@@ -49,9 +51,7 @@ export const outlineText: typeof OutlineText = (keptBlank) => {
     const isLaidOut =
       /\s\s|[\n\t]/.test(data) &&
       /^(preserve|break)/.test(getComputedStyle(element).getPropertyValue("white-space-collapse"));
-    const kept = isLaidOut
-      ? data.replaceAll("\t", "    ").replace(/[^\S\n]/g, keptBlank)
-      : data.replace(/\s+/g, " ");
+    const kept = isLaidOut ? laidOut(data) : data.replace(/\s+/g, " ");
     const isSmallNumber = joint === "sup" && /\d$/.test(before.slice(-1));
     const small = SMALL[isSmallNumber ? "sup" : (element.closest("sup, sub")?.localName ?? "")];
     const seen = small ? kept.replace(/[\d+−-]/g, (sign) => small[LARGE.indexOf(sign)] ?? sign) : kept;
@@ -100,5 +100,5 @@ export const outlineText: typeof OutlineText = (keptBlank) => {
     return isAnyWritten ? [writtenAt(element, "::before"), writtenAt(element, "::after")] : ["", ""];
   };
 
-  return { asSeen, writtenAround };
+  return { laidOut, asSeen, writtenAround };
 };
