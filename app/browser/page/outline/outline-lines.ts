@@ -23,8 +23,12 @@ export const outlineLines: typeof OutlineLines = (words) => {
     const own = mark && `${mark} `;
     // An empty cell keeps its place.
     if (role === "cell" && isPlain) return [own + inner.join(" ")];
-    if (role === "row" && isPlain) return inner.some(Boolean) ? [`${marked}: ${inner.join(" | ")}`] : [];
-    const texts = title && saysNothing(parts) ? [] : inner.filter(Boolean);
+    if (role === "row" && isFlat) {
+      if (inner.some(Boolean)) return [`${marked}: ${inner.join(" | ")}`];
+      return head === role ? [] : [marked];
+    }
+    const kept = role === "row" ? inner.map((line) => line || "cell") : inner.filter(Boolean);
+    const texts = title && saysNothing(parts) ? [] : kept;
     // So its row stays one line.
     const isJoined = isFlat && texts.length > 1 && GRID_CELL.test(role);
     const [only, ...others] = isJoined ? [texts.join(" ")] : texts;
