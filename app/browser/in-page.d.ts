@@ -171,8 +171,19 @@ export interface Writing {
   finish(): void;
 }
 
-/** Whether the user, who has pressed something in the tab, may have pressed the element. Whoever `isWarned` needs a better sign of it. */
-export declare function mayBePressed(element: PageElement, isWarned: boolean): boolean;
+/** Whether the user, who has pressed something in the tab, may have pressed the element. */
+export declare function mayBePressed(element: PageElement): boolean;
+
+/**
+ * From now on it is known what is pressed in the document. The answer tells whether the element, or what a key or a click at the point
+ * would reach, has been pressed since a time, or has sent its form.
+ */
+export declare function watchPresses(): PressWatch;
+export type PressWatch = (
+  element: PageElement | null,
+  point: { readonly x: number; readonly y: number } | null,
+  since: number,
+) => boolean;
 
 /** Takes the focus away, as a user's press does, from the field that a disabled button may be waiting for. */
 export declare function leaveField(button: PageElement): void;

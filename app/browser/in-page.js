@@ -17,3 +17,4 @@ export * from "./page/plain-elements.ts";
 export * from "./page/read-text.ts";
 export * from "./page/scroll-containers.ts";
 export * from "./page/viewport.ts";
+export * from "./page/watch-presses.ts";

@@ -518,6 +518,32 @@ describe("an action", () => {
     },
   );
 
+  it("never pays again what its user has paid, also when the user has stopped it before", async () => {
+    const tab = await browser.open(`
+      <form onsubmit="event.preventDefault(); paid++; pay.disabled = true; setTimeout(() => { pay.disabled = false; })">
+        <input id="sum" aria-label="Sum"><button id="pay">Pay</button>
+      </form><p id="text">Text</p><button>More</button><script>paid = 0</script>`);
+    tab.user = { ...NOBODY, hasPressedSince: () => true };
+    const refusal = { code: "USER_CLICKED" };
+    await expect(tab.act({ action: "click", ref: (await tab.look("dom")).ref("Pay") })).rejects.toMatchObject(
+      refusal,
+    );
+    const seen = await tab.look("dom");
+    await tab.evaluate("pay.focus(); pay.click(); new Promise((done) => setTimeout(done, 50))");
+    await tab.act({ action: "fill", ref: seen.ref("Sum"), text: "5" });
+    await tab.act({ action: "click", ref: seen.ref("More") });
+    await expect(tab.act({ action: "click", ref: seen.ref("Pay") })).rejects.toMatchObject(refusal);
+    await expect(tab.act({ action: "press", ref: seen.ref("Sum"), key: "Enter" })).rejects.toMatchObject(
+      refusal,
+    );
+    expect(await tab.evaluate("paid")).toBe(1);
+    const again = await tab.look("dom");
+    await tab.evaluate("document.activeElement.blur(); text.click()");
+    await tab.act({ action: "press", key: "Escape" });
+    await tab.act({ action: "click", ref: again.ref("Pay") });
+    expect(await tab.evaluate("paid")).toBe(2);
+  });
+
   it("ticks a checkbox that the page draws itself, but follows no link that lies over one", async () => {
     const tab = await browser.open(`<style>
       label { position: relative } i { position: absolute; inset: 0 auto 0 0; width: 30px; background: silver }</style>

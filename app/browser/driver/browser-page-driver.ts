@@ -2,6 +2,7 @@ import type { Browser, Page as ClientPage, JSHandle } from "playwright-core";
 import type { Clock } from "../../core/clock.ts";
 import { Signal } from "../../core/signal.ts";
 import type { Page } from "../../platform/pages.ts";
+import type { PressWatch } from "../in-page.js";
 import * as dialogs from "./agent-dialogs.ts";
 import type * as files from "./agent-files.ts";
 import { BrowserPointerController } from "./browser-pointer-controller.ts";
@@ -67,6 +68,8 @@ export class BrowserPageDriver implements Driver {
   editedAt = Number.NEGATIVE_INFINITY;
   /** When the agent's last press was refused because the user might have been quicker. */
   refusedAt = Number.POSITIVE_INFINITY;
+  /** Knows what has been pressed since then. */
+  pressWatch: JSHandle<PressWatch> | null = null;
   /** The screenshot that coordinates may name. */
   latestVisual: BrowserLatestVisual | null = null;
 

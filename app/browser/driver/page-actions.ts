@@ -2,7 +2,14 @@ import type { Page as ClientPage, ElementHandle, FileChooser } from "playwright-
 import { toldAddress } from "../../core/http-url.ts";
 import type { BrowserMouseButton, BrowserRequestOf } from "../browser-request.ts";
 import { DesktopBrowserError } from "../desktop-browser-error.ts";
-import { beginWriting, clickPlaceOf, holdInView, leaveField, mayBePressed } from "../in-page.js";
+import {
+  beginWriting,
+  clickPlaceOf,
+  holdInView,
+  leaveField,
+  mayBePressed,
+  watchPresses,
+} from "../in-page.js";
 import { cancelFileChooser, openedFileChooser, uploadFile } from "./agent-files.ts";
 import type { Point } from "./browser-mouse-trajectory.ts";
 import type { BrowserPageDriver } from "./browser-page-driver.ts";
@@ -247,21 +254,34 @@ class PageAction {
     return null;
   }
 
-  /** The user may have been quicker. But whoever clicks about in the page stops the agent once, not with every click. */
+  /** The user may have been quicker. */
   async #assertNotPressed(): Promise<void> {
     const driver = this.#driver;
-    if (!this.#user.hasPressedSince(driver.lookedAt)) {
-      driver.refusedAt = Number.POSITIVE_INFINITY;
-      return;
-    }
+    if (!this.#user.hasPressedSince(driver.lookedAt)) return;
     const { element } = this.#targets;
-    const isWarned = driver.refusedAt < driver.lookedAt;
     // Only the focus tells what was clicked, and only as long as the agent hasn't taken it.
     const canTell = element && driver.editedAt < driver.lookedAt;
-    const isRefused = canTell ? await element.evaluate(mayBePressed, isWarned) : !isWarned;
+    const isRefused =
+      (await this.#isKnownPressed()) ?? (canTell ? await element.evaluate(mayBePressed) : true);
     if (!isRefused) return;
+    // Whoever clicks about in the page stops the agent once, not with every click.
+    driver.pressWatch?.dispose().catch(() => {});
+    const watching = element ? element.evaluateHandle(watchPresses) : this.#page.evaluateHandle(watchPresses);
+    driver.pressWatch = await watching.catch(() => null);
     driver.refusedAt = driver.clock.monotonic();
     throw pressedAlready();
+  }
+
+  /** Null where nobody has watched since the agent's last look. */
+  async #isKnownPressed(): Promise<boolean | null> {
+    const { clock, lookedAt, pressWatch, refusedAt } = this.#driver;
+    if (!pressWatch || refusedAt > lookedAt) return null;
+    const { aim, element } = this.#targets;
+    const asked = { element, point: aim?.point ?? null, since: clock.wall() - clock.monotonic() + lookedAt };
+    // It knows only its own document.
+    return pressWatch
+      .evaluate((isPressed, { element, point, since }) => isPressed(element, point, since), asked)
+      .catch(() => null);
   }
 
   async #press(key: string): Promise<void> {
