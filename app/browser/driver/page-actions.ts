@@ -460,7 +460,7 @@ async function wayBetween(one: ElementHandle | null, other: ElementHandle | null
 
 function unreadable(): DesktopBrowserError {
   const message =
-    "This field can't read the text. Write dates like 2027-12-31, times like 17:45, both like 2027-12-31T17:45, and numbers like 1234.5.";
+    "This field can't read the text. Write dates like 2027-12-31, months like 2027-12, weeks like 2027-W52, times like 09:30, a date with its time like 2027-12-31T09:30, and numbers like 1234.5.";
   const details = { outcome: "not_started", retryable: false, recovery: "observe" } as const;
   return new DesktopBrowserError("INVALID_REQUEST", message, 400, details);
 }
