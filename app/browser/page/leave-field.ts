@@ -1,7 +1,12 @@
 import type { leaveField as LeaveField } from "../in-page.js";
 
-/** The automation client waits for the button, which the form may enable only when its last field has lost the focus. */
+/**
+ * The automation client waits for the button, which the form may enable only when its last field has lost the focus. But a menu closes
+ * without the focus, and takes its other entries along.
+ */
 export const leaveField: typeof LeaveField = (button) => {
-  if (button.matches(":disabled, [aria-disabled=true]"))
-    (document.activeElement as HTMLElement | null)?.blur();
+  if (!button.matches(":disabled, [aria-disabled=true]")) return;
+  let focused = document.activeElement as HTMLElement | null;
+  while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement as HTMLElement;
+  if (focused?.matches("input, textarea, select") || focused?.isContentEditable) focused.blur();
 };
