@@ -8,5 +8,5 @@ export const leaveField: typeof LeaveField = (button) => {
   if (!button.matches(":disabled, [aria-disabled=true]")) return;
   let focused = document.activeElement as HTMLElement | null;
   while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement as HTMLElement;
-  if (focused?.matches("input, textarea, select") || focused?.isContentEditable) focused.blur();
+  if (focused?.matches("input, textarea, select, iframe") || focused?.isContentEditable) focused.blur();
 };
