@@ -511,7 +511,8 @@ describe("an action", () => {
       const seen = await tab.look("dom");
       const click = { action: "click", ref: seen.ref(name) };
       await tab.evaluate(`${user}; new Promise(requestAnimationFrame).then(() => { pay.disabled = false; })`);
-      tab.user = { ...NOBODY, hasPressedSince: (time) => time > 0 };
+      let pressedAt = performance.now();
+      tab.user = { ...NOBODY, hasPressedSince: (time) => pressedAt > time };
       const refusal = { code: "USER_CLICKED", details: { outcome: "not_started", recovery: "observe" } };
       if (isFree) await tab.act(click);
       else await expect(tab.act(click)).rejects.toMatchObject(refusal);
@@ -522,6 +523,7 @@ describe("an action", () => {
       // The user goes on clicking at other things.
       const again = await tab.look("dom");
       await tab.evaluate("document.activeElement.blur()");
+      pressedAt = performance.now();
       await tab.act({ ...click, ref: again.ref(name) });
     },
   );
@@ -531,13 +533,18 @@ describe("an action", () => {
       <form onsubmit="event.preventDefault(); paid++; pay.disabled = true; setTimeout(() => { pay.disabled = false; })">
         <input id="sum" aria-label="Sum"><button id="pay">Pay</button>
       </form><p id="text">Text</p><button>More</button><script>paid = 0</script>`);
-    tab.user = { ...NOBODY, hasPressedSince: () => true };
+    let pressedAt = 0;
+    tab.user = { ...NOBODY, hasPressedSince: (time) => pressedAt > time };
+    const userDoes = async (code: string) => {
+      await tab.evaluate(code);
+      pressedAt = performance.now();
+    };
     const refusal = { code: "USER_CLICKED" };
-    await expect(tab.act({ action: "click", ref: (await tab.look("dom")).ref("Pay") })).rejects.toMatchObject(
-      refusal,
-    );
+    const first = await tab.look("dom");
+    await userDoes("text.click()");
+    await expect(tab.act({ action: "click", ref: first.ref("Pay") })).rejects.toMatchObject(refusal);
     const seen = await tab.look("dom");
-    await tab.evaluate("pay.focus(); pay.click(); new Promise((done) => setTimeout(done, 50))");
+    await userDoes("pay.focus(); pay.click(); new Promise((done) => setTimeout(done, 50))");
     await tab.act({ action: "fill", ref: seen.ref("Sum"), text: "5" });
     await tab.act({ action: "click", ref: seen.ref("More") });
     await expect(tab.act({ action: "click", ref: seen.ref("Pay") })).rejects.toMatchObject(refusal);
@@ -546,10 +553,31 @@ describe("an action", () => {
     );
     expect(await tab.evaluate("paid")).toBe(1);
     const again = await tab.look("dom");
-    await tab.evaluate("document.activeElement.blur(); text.click()");
+    await userDoes("document.activeElement.blur(); text.click()");
     await tab.act({ action: "press", key: "Escape" });
     await tab.act({ action: "click", ref: again.ref("Pay") });
     expect(await tab.evaluate("paid")).toBe(2);
+  });
+
+  it("presses no button that it has waited for while it sent what the user had pressed", async () => {
+    const tab = await browser.open(
+      `<button id="pay" disabled onclick="paid++">Pay</button><script>paid = 0</script>`,
+    );
+    const seen = await tab.look("dom");
+    let pressedAt = 0;
+    const asked = new Promise<void>((resolve) => {
+      const hasPressedSince = (time: number) => {
+        resolve();
+        return pressedAt > time;
+      };
+      tab.user = { ...NOBODY, hasPressedSince };
+    });
+    const acting = tab.act({ action: "click", ref: seen.ref("Pay") }).catch((error) => error);
+    await asked;
+    pressedAt = performance.now();
+    await tab.evaluate("setTimeout(() => { pay.disabled = false; }, 300)");
+    expect(await acting).toMatchObject({ code: "USER_CLICKED" });
+    expect(await tab.evaluate("paid")).toBe(0);
   });
 
   it("ticks a checkbox that the page draws itself, but follows no link that lies over one", async () => {

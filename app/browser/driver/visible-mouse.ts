@@ -36,6 +36,7 @@ export class VisibleMouse {
   readonly #run: BrowserRun;
   readonly #transport: RendererTransport;
   readonly #documentEpoch: number;
+  readonly #begunAt: number;
   #viewport: Viewport | null = null;
   #motionMs = 0;
   /** What the client wants to press, until the page has accepted it. */
@@ -51,6 +52,7 @@ export class VisibleMouse {
     this.#transport = transport;
     this.#run = run;
     this.#documentEpoch = driver.documentEpoch;
+    this.#begunAt = driver.clock.monotonic();
     this.animates = isSurfaceVisible(driver);
   }
 
@@ -125,6 +127,8 @@ export class VisibleMouse {
     if (type !== "mousePressed") return;
     try {
       this.#run.user.assertGivesWay();
+      // The client may have waited for a button that was disabled while it sent what the user had pressed.
+      if (this.#run.user.hasPressedSince(this.#begunAt)) throw overtaken();
     } catch (error) {
       this.refusal = error;
       throw error;
@@ -180,6 +184,13 @@ export class VisibleMouse {
     const action = CURSOR_ACTIONS[String(event.type)] ?? "move";
     return this.#driver.pointer.update({ ...point, action, immediate: true });
   };
+}
+
+/** Whoever acts begins anew, and finds out what was pressed. */
+function overtaken(): DesktopBrowserError {
+  const message = "The user has pressed something in this tab. Observe the page before trying again.";
+  const details = { outcome: "not_started", retryable: true, recovery: "observe" } as const;
+  return new DesktopBrowserError("USER_TYPING", message, 409, details);
 }
 
 function pointOf({ x, y }: Parameters): Point | null {
