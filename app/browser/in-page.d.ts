@@ -52,10 +52,14 @@ export interface OutlineElement extends OutlineHead {
 
 export type ElementMarks = ReadonlyMap<PageElement, string>;
 
+/** Answers with nothing for an item that has no number. */
+export declare function outlineNumbers(): (item: PageElement) => string;
+
 /** `content` is what it says in place of what it holds. No password is ever in it. */
 export declare function outlineElement(
   words: ElementWords,
   marks: ElementMarks,
+  numberOf: ReturnType<typeof outlineNumbers>,
 ): (element: PageElement) => (OutlineHead & { readonly content: string | null }) | "";
 
 /** Signs stand where cells of other rows and columns reach. */
@@ -101,6 +105,7 @@ export declare function outlineLines(words: ElementWords): (parts: readonly Outl
 
 /** What an outline is made with. */
 export interface OutlineTools {
+  readonly outlineNumbers: typeof outlineNumbers;
   readonly outlineElement: typeof outlineElement;
   readonly outlineChildren: typeof outlineChildren;
   readonly outlineText: typeof outlineText;

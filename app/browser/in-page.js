@@ -12,6 +12,7 @@ export * from "./page/outline/outline-children.ts";
 export * from "./page/outline/outline-element.ts";
 export * from "./page/outline/outline-excerpt.ts";
 export * from "./page/outline/outline-lines.ts";
+export * from "./page/outline/outline-numbers.ts";
 export * from "./page/outline/outline-text.ts";
 export * from "./page/plain-elements.ts";
 export * from "./page/read-text.ts";

@@ -12,6 +12,7 @@ import {
   outlineElement,
   outlineExcerpt,
   outlineLines,
+  outlineNumbers,
   outlineText,
 } from "../in-page.js";
 import type { BrowserPageDriver } from "./browser-page-driver.ts";
@@ -349,6 +350,7 @@ const LOOK = withTools(lookAtFrame, {
   outlineDocument,
   outlineElement,
   outlineLines,
+  outlineNumbers,
   outlineExcerpt,
   outlineText,
 });
