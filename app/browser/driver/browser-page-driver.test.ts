@@ -242,7 +242,7 @@ describe("an observation", () => {
     ],
     [
       "the places of empty cells",
-      `<table><tr aria-selected="true"><td>Ann<td><td>Ulm<tr><td><td><ul><li>10:00<p>Dentist</ul></table>`,
+      `<table><tr aria-selected="true"><td>Ann<td><td>Ulm<tr><td><td><ul><li>10:00<p>Dentist</ul><td></table>`,
       "table\n  row [selected]: Ann |  | Ulm\n  row\n    cell\n    cell\n      - 10:00\n        Dentist",
     ],
     ["the lines of a field", "<textarea>a:\n\tb: 1\n</textarea>", "textbox\n  a:\n      b: 1"],
@@ -325,7 +325,7 @@ describe("an observation", () => {
   it("tells what comes after a field with a long text", async () => {
     const tab = await browser.open(`<textarea>${"You pay. ".repeat(5000)}</textarea><button>Agree</button>`);
     const { result, text } = await tab.look("dom");
-    expect(text).toMatch(/^\[Part of a long page\.\]\ntextbox .*You pay.*…\nbutton .*: Agree$/);
+    expect(text).toMatch(/^\[Part of a long page\.\]\ntextbox .*(You pay\. ){1111}Y…\nbutton .*: Agree$/);
     expect(result.observation).toMatchObject({ truncated: true });
   });
 

@@ -27,7 +27,9 @@ export const outlineLines: typeof OutlineLines = (words) => {
       if (inner.some(Boolean)) return [`${marked}: ${inner.join(" | ")}`];
       return head === role ? [] : [marked];
     }
-    const kept = role === "row" ? inner.map((line) => line || "cell") : inner.filter(Boolean);
+    const last = inner.findLastIndex(Boolean);
+    const kept =
+      role === "row" ? inner.slice(0, last + 1).map((line) => line || "cell") : inner.filter(Boolean);
     const texts = title && saysNothing(parts) ? [] : kept;
     // So its row stays one line.
     const isJoined = isFlat && texts.length > 1 && GRID_CELL.test(role);

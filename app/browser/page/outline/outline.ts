@@ -108,11 +108,10 @@ export const outlineDocument: typeof OutlineDocument = (
   let isValueCut = false;
   /** No scrolling gets past a long one to what comes after it. */
   const valueIn = (element: Element, content: string) => {
-    const value =
-      element instanceof HTMLTextAreaElement ? texts.laidOut(content) : content.replace(/\s+/g, " ");
-    if (!excerpt || value.length <= MAX_VALUE) return value;
-    isValueCut = true;
-    return `${value.slice(0, MAX_VALUE)}…`;
+    const isLong = excerpt !== null && content.length > MAX_VALUE;
+    isValueCut ||= isLong;
+    const value = isLong ? `${content.slice(0, MAX_VALUE)}…` : content;
+    return element instanceof HTMLTextAreaElement ? texts.laidOut(value) : value.replace(/\s+/g, " ");
   };
 
   const readElement = (element: Element, parts: OutlinePart[], around: Holder) => {
