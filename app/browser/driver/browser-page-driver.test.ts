@@ -193,7 +193,7 @@ describe("an observation", () => {
     [
       "no number that isn't seen beside the clause",
       `<style>ol { list-style: none } .n { counter-reset: n } ol li { counter-increment: n } li::before { content: "§ " counter(n) }
-       .a li::before { content: counter(n, lower-alpha) } ol .off { counter-increment: none }</style>
+       .a li { display: flex; list-style: decimal } .a li::before { content: counter(n, lower-alpha) } ol .off { counter-increment: none }</style>
        <ol class="n" start="3"><li>Price<li class="off">Rent<li hidden>Old<li>Heat<ul><li>Gas</ul><li>Notice</ol>
        <ol><li>Place</ol><ol class="n a"><li>Date</ol>`,
       "item § 1: Price\n- Rent\nitem § 2\n  Heat\n  - Gas\n- Notice\n- Place\n- Date",

@@ -63,7 +63,8 @@ export const outlineNumbers: typeof OutlineNumbers = () => {
 
   const numbers = new Map<Element, number>();
   const numberAt = (item: Element, list: HTMLOListElement) => {
-    if (getComputedStyle(item).listStyleType !== "decimal") return "";
+    const { display, listStyleType } = getComputedStyle(item);
+    if (display !== "list-item" || listStyleType !== "decimal") return "";
     if (!numbers.has(item)) {
       let next = list.start;
       for (const each of list.querySelectorAll<HTMLLIElement>(":scope > li")) {
