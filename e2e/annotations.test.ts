@@ -126,6 +126,15 @@ async function startPointing(): Promise<void> {
   });
 }
 
+/** The editor, which goes after the picker has come, may take the first Escape along. */
+async function stopPointing(): Promise<void> {
+  const isOff = () => ui.run("!document.querySelector('[aria-pressed=true]')");
+  await eventually("the picker's end", async () => {
+    await press("Escape", 27);
+    return eventually("its answer", isOff, 5000).catch(() => false);
+  });
+}
+
 /** Saves the note, and waits for the picker that follows: until then a click would meet the page. */
 async function saveAndGoOn(): Promise<void> {
   const before = await armed();
@@ -166,8 +175,7 @@ it("takes one note after the other on a web page, and finds their elements again
   expect(await pointAt(60, 160)).toMatchObject({ tagName: "my-box" });
   await ui.send("Input.insertText", { text: "Larger" });
   await saveAndGoOn();
-  await press("Escape", 27);
-  await ui.until("!document.querySelector('[aria-pressed=true]')");
+  await stopPointing();
   expect(
     await ui.run("[...document.querySelectorAll('.notes li span')].map((one) => one.textContent)"),
   ).toEqual(["Say when it is", "Larger"]);
