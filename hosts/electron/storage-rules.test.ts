@@ -4,7 +4,7 @@ import { expect, test, vi } from "vitest";
 import type { StorageRules } from "../../app/platform/storage.ts";
 import { Needs } from "../common/needs.ts";
 import type { ElectronPage } from "./page.ts";
-import { applyRules } from "./storage-rules.ts";
+import { applyRules, describeRequest } from "./storage-rules.ts";
 
 vi.mock("electron", () => ({}));
 
@@ -31,6 +31,12 @@ function sessionWith(rules: StorageRules, page: ElectronPage | null = null): Fak
   applyRules({ needs: new Needs(), session: session as unknown as Session }, rules, () => page);
   return session;
 }
+
+test("a PDF that a page embeds is a document in a frame, whatever its element is called", () => {
+  const kindOf = (resourceType: "subFrame" | "object") =>
+    describeRequest({ id: 1, url: "https://a.test/a.pdf", method: "GET", resourceType }, () => null).kind;
+  expect([kindOf("subFrame"), kindOf("object")]).toEqual(["subFrame", "subFrame"]);
+});
 
 test("a permission is asked for the frame that wants it, also where the engine names the whole page first", () => {
   const ours = "pellowmarsh-app://desktop/";

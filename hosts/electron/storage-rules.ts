@@ -30,6 +30,8 @@ type Details = Pick<
 const KINDS: Partial<Record<Details["resourceType"], RequestKind>> = {
   mainFrame: "mainFrame",
   subFrame: "subFrame",
+  // What <embed> and <object> show is a frame of its own, most often a PDF.
+  object: "subFrame",
   stylesheet: "stylesheet",
   script: "script",
   image: "image",
