@@ -85,15 +85,13 @@ async function bundle(folder: string): Promise<void> {
     }),
     build({
       ...common,
-      entryPoints: [source("../electron/page/bridge.ts")],
-      outfile: join(folder, "bridge.cjs"),
-      platform: "browser",
-      format: "cjs",
-    }),
-    build({
-      ...common,
-      entryPoints: [source("page/electron-editor.ts")],
-      outfile: join(folder, "editor.cjs"),
+      entryPoints: {
+        bridge: source("../electron/page/bridge.ts"),
+        editor: source("page/electron-editor.ts"),
+        prompt: source("../electron/page/prompt.ts"),
+      },
+      outdir: folder,
+      outExtension: { ".js": ".cjs" },
       platform: "browser",
       format: "cjs",
     }),
