@@ -85,7 +85,7 @@ describe("the viewer's files", () => {
   });
 });
 
-describe("a PDF that a page has made itself", () => {
+describe("a PDF that no response has told of", () => {
   const DATA = "data:application/pdf,a";
   const entry = (mimeType: string, url = DATA) => ({ frame: { url, mimeType } });
   const tree = (...childFrames: object[]) => ({
@@ -114,6 +114,17 @@ describe("a PDF that a page has made itself", () => {
     expect(policy.needsFrameTree(stylesheet)).toBe(true);
     policy.observeFrameTree(stylesheet, answer);
     expect(policy.isViewerResourceRequest(stylesheet)).toBe(isGranted);
+  });
+
+  it("gets the viewer when a site's service worker has brought it", () => {
+    const [stylesheet] = viewerRequests(top);
+    if (!stylesheet) throw new Error("There is a request.");
+    expect(policy.needsFrameTree(stylesheet)).toBe(true);
+    policy.observeFrameTree(stylesheet, { frameTree: entry("application/pdf", PDF) });
+    expect([policy.isViewerResourceRequest(stylesheet), policy.showsDocument(page.id, PDF)]).toEqual([
+      true,
+      true,
+    ]);
   });
 
   it("is none behind an address that no web page can make", () => {

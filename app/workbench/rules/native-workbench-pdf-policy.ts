@@ -45,13 +45,13 @@ export class NativeWorkbenchPdfResourcePolicy {
   /** Whether a refused request would be the viewer's if its frame showed a PDF, which no response has told. */
   needsFrameTree(request: ViewerRequest): boolean {
     const frame = this.#documentFrame(request);
-    return frame !== null && isDynamicUrl(frame.url) && !this.isViewerResourceRequest(request);
+    return frame !== null && mayHoldPdf(frame.url) && !this.isViewerResourceRequest(request);
   }
 
   /** The answer of `Page.getFrameTree`, which tells what kind of document each frame shows. */
   observeFrameTree(request: ViewerRequest, answer: unknown): void {
     const frame = this.#documentFrame(request);
-    if (!frame || !request.page || !isDynamicUrl(frame.url)) return;
+    if (!frame || !request.page || !mayHoldPdf(frame.url)) return;
     const lineage = lineageOf(frame);
     if (lineage.length > MAX_DEPTH) return;
     const types = mimeTypesAt(
@@ -67,7 +67,7 @@ export class NativeWorkbenchPdfResourcePolicy {
   requestAllowed(request: ViewerRequest): boolean {
     const { frame, kind, page, url } = request;
     if (!frame || !page) return false;
-    if (httpUrl(url) !== null || isDynamicUrl(url)) {
+    if (mayHoldPdf(url)) {
       if (kind === "mainFrame") this.forgetPageContents(page.id);
       if (kind === "subFrame") this.#documents.get(page.id)?.delete(frame.treeId);
     }
@@ -141,11 +141,12 @@ function mimeTypesAt(answer: unknown, addresses: readonly string[]): readonly st
   return entries > MAX_TREE_ENTRIES ? null : types;
 }
 
-/** A document that a page has made itself: no response tells what it is. */
-function isDynamicUrl(address: string): boolean {
-  return (
-    /^data:/i.test(address) || (/^blob:/i.test(address) && httpUrl(address.slice("blob:".length)) !== null)
-  );
+/**
+ * No response tells what a document is that a page has made itself, nor one that comes from a site's service worker: that is
+ * asked for like any other file of the site.
+ */
+function mayHoldPdf(address: string): boolean {
+  return /^data:/i.test(address) || httpUrl(address.replace(/^blob:/i, "")) !== null;
 }
 
 function headerHas(headers: Headers | null, name: string, word: string): boolean {

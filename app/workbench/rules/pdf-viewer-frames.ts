@@ -15,7 +15,7 @@ const FRAME_TREE_TIMEOUT_MS = 1500;
 const MAX_DEPTH = 64;
 
 /**
- * Whether the viewer asks for a file on behalf of a PDF that a page has made itself. Only the engine's own list of frames
+ * Whether the viewer asks for a file on behalf of a PDF that no response has told of. Only the engine's own list of frames
  * tells, and it counts only when nothing has moved while it was on its way.
  */
 export async function frameShowsPdf(
