@@ -1,7 +1,11 @@
 import type { WebContents } from "electron";
+import { inTime, systemClock } from "../../app/core/clock.ts";
 import { Signal } from "../../app/core/signal.ts";
 import type { DevToolsChannel } from "../../app/platform/devtools.ts";
 import { goneError } from "../common/gone.ts";
+
+/** A page that is awake answers in a few milliseconds. */
+const ANSWER_MS = 500;
 
 export class ElectronDevTools implements DevToolsChannel {
   readonly message = new Signal<{
@@ -35,5 +39,18 @@ export class ElectronDevTools implements DevToolsChannel {
   async send(method: string, parameters?: object, sessionId?: string): Promise<unknown> {
     if (this.#contents.isDestroyed()) throw goneError("page");
     return this.#contents.debugger.sendCommand(method, parameters, sessionId);
+  }
+
+  /**
+   * Whether a script keeps the page from everything else: it then answers only what may interrupt one. While the user chooses a
+   * printer the page stands still too, and answers nothing at all.
+   */
+  isScriptStuck(): Promise<boolean> {
+    const awake = this.send("Runtime.evaluate", { expression: "0" }).then(
+      () => false,
+      () => false,
+    );
+    const interrupted = this.send("Performance.getMetrics");
+    return interrupted.then(() => inTime(systemClock, ANSWER_MS, awake, () => true)).catch(() => false);
   }
 }
