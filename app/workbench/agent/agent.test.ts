@@ -616,6 +616,16 @@ it("follows the conversation's task with the cursors of its tabs", async () => {
   expect(tasks).toEqual(["one", "two", null]);
 });
 
+it("works on in a tab of which the Control UI waits for a picture that never comes", async () => {
+  const { targetRef } = await bench.openTab("tab");
+  bench.host.answers.capture = () => new Promise(() => {});
+  const picture = bench.manager.captureScreenshot("tab", targetRef).catch(({ code }) => code);
+  const click = call("browser_act", { targetRef, ...CLICK });
+  await bench.clock.advance(5000);
+  expect(await picture).toBe("SCREENSHOT_UNAVAILABLE");
+  expect(await click).toMatchObject({ performed: true });
+});
+
 it("releases on the plain route what it has pressed, although the time is over", async () => {
   const { surfaceId, targetRef } = await call("browser_open", { url: SITE });
   const record = bench.record(String(surfaceId));

@@ -12,8 +12,10 @@ export async function captureBrowserPage(
   assertCurrent: CurrentCheck,
 ): Promise<BrowserScreenshotResult> {
   const generation = record.annotationDocumentGeneration;
-  const { height, png, width } = await pictureOf(record.contents, (method, parameters) =>
-    record.channel.command(method, parameters, assertCurrent),
+  const { channel, contents, manager } = record;
+  const { height, png, width } = await pictureOf(
+    { clock: manager.options.clock, contents },
+    (method, parameters) => channel.command(method, parameters, assertCurrent),
   );
   assertCurrent();
   if (record.annotationDocumentGeneration !== generation) {
