@@ -43,14 +43,14 @@ export class ElectronDevTools implements DevToolsChannel {
 
   /**
    * Whether a script keeps the page from everything else: it then answers only what may interrupt one. While the user chooses a
-   * printer the page stands still too, and answers nothing at all.
+   * printer the page stands still too, and answers nothing at all before its script goes on.
    */
-  isScriptStuck(): Promise<boolean> {
-    const awake = this.send("Runtime.evaluate", { expression: "0" }).then(
-      () => false,
-      () => false,
-    );
-    const interrupted = this.send("Performance.getMetrics");
-    return interrupted.then(() => inTime(systemClock, ANSWER_MS, awake, () => true)).catch(() => false);
+  async isScriptStuck(): Promise<boolean> {
+    const settled = () => true;
+    const answers = (question: Promise<unknown>) =>
+      inTime(systemClock, ANSWER_MS, question.then(settled, settled), () => false);
+    const awake = answers(this.send("Runtime.evaluate", { expression: "0" }));
+    const interrupted = answers(this.send("Performance.getMetrics"));
+    return (await interrupted) && !(await awake);
   }
 }
