@@ -88,11 +88,15 @@ describe("an observation", () => {
       <iframe srcdoc="<button>Inside</button>"></iframe><div id="host"></div><button>Outside</button>
       <script>host.attachShadow({ mode: "open" }).innerHTML = "<button>Shadow</button>"</script>
       <dialog><button>Agree</button></dialog>`);
-    const names = async () => (await tab.look("dom")).refs.map(({ name }) => name);
-    expect(await names()).toEqual(expect.arrayContaining(["Inside", "Shadow", "Outside"]));
-    await tab.evaluate("document.querySelector('dialog').showModal()");
+    const namesIn = ({ refs }: Awaited<ReturnType<AgentTab["look"]>>) => refs.map(({ name }) => name);
+    expect(namesIn(await tab.look("dom"))).toEqual(expect.arrayContaining(["Inside", "Shadow", "Outside"]));
+    // Neither frame has an address: an editor has written into one, and the other waits until it comes into view.
+    await tab.evaluate(`document.querySelector("dialog").showModal();
+      document.body.insertAdjacentHTML("beforeend", \`<iframe src="javascript:'<button>Written</button>'"></iframe>
+        <iframe loading="lazy" src="/none" style="position: absolute; top: 99999px"></iframe>\`)`);
     const seen = await tab.look("dom");
-    expect(seen.refs.map(({ name }) => name)).toEqual(["Agree", "Inside"]);
+    expect(namesIn(seen)).toEqual(["Agree", "Inside", "Written"]);
+    expect(seen.result.observation).toMatchObject({ truncated: false });
     expect(seen.text).toMatch(/^\[Active modal\]\ndialog: button e-\w+ \[focused\]: Agree/);
   });
 

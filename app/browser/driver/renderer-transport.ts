@@ -255,6 +255,11 @@ export class RendererTransport {
     if (method === "Page.fileChooserOpened") this.fileChoosers++;
     const isDocument = method === "Page.frameNavigated" && isPage && !recordOf(params.frame)?.parentId;
     if (isDocument) this.onDocument();
+    if (method === "Page.frameAttached") {
+      // It would get its world only with its document, and one that loads late would keep every look waiting until then.
+      const world = { frameId: params.frameId, worldName: this.#world };
+      this.#native("Page.createIsolatedWorld", world, sessionId).catch(() => {});
+    }
     const child = String(params.sessionId);
     if (method === "Target.attachedToTarget") {
       const type = recordOf(params.targetInfo)?.type;
