@@ -122,6 +122,12 @@ describe("an observation", () => {
     ]);
   });
 
+  it("writes in old editors, which make a whole document writable", async () => {
+    const tab = await browser.open(`<iframe></iframe><script>frames[0].document.designMode = "on"</script>`);
+    await tab.act({ action: "fill", ref: (await tab.look("dom")).refs[0]?.ref, text: "Dear Ann" });
+    expect((await tab.look("dom")).text).toMatch(/textbox e-\w+ \[focused\]: Dear Ann$/);
+  });
+
   it("tells a sorted table as it is seen, and why the browser refuses a form", async () => {
     const tab = await browser.open(`<div role="table">
         <div role="row" aria-rowindex="1"><i role="columnheader" aria-sort="ascending">Price</i></div>

@@ -8,7 +8,10 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
   const MAX_OF_A_KIND = 2400;
   const CURSOR = "[data-pellowmarsh-browser-pointer=true]";
   const FILLABLE = /^(text|email|password|tel|url|search|number|date|datetime-local|time|month|week)$/;
+  const CONTROL = "a, button, input, textarea, select, summary, canvas, [role], [contenteditable]";
   const words = make.elementWords();
+  // Old editors make a whole document writable, and no element of it says so.
+  const control = document.designMode === "on" ? `${CONTROL}, body` : CONTROL;
 
   const isVisible = (element: Element) => {
     const { width, height } = element.getBoundingClientRect();
@@ -74,8 +77,7 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
       // Texts come last.
       const isFull = controls.length >= limits.maxRefs;
       const kinds = [
-        element.matches("a, button, input, textarea, select, summary, canvas, [role], [contenteditable]") &&
-          controls,
+        element.matches(control) && controls,
         isClickable(element) && others,
         !isFull && element.matches("h1, h2, h3, p, label, pre, blockquote, article, section") && blocks,
         !isFull && element.matches("div, span, li") && holdsText(element) && texts,
