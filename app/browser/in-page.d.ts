@@ -179,8 +179,6 @@ export interface Writing {
   field(): PageElement | null;
   /** Once it is there. */
   finish(): void;
-  /** How to write the amount instead when the field has taken it for another one, else null. */
-  otherText(): string | null;
 }
 
 /** Whether the user, who has pressed something in the tab, may have pressed the element. */
