@@ -64,13 +64,16 @@ export const outlineText: typeof OutlineText = (keptBlank) => {
     /[^\s"\p{Format}\p{Private_Use}/|›»•·]/u.test(content.replace(/^(none|normal)$/, ""));
   /** Each element is asked only where its page has a style that writes something, or too many to tell. */
   let rulesLeft = 2000;
-  const writes = (rules: CSSRuleList): boolean =>
-    [...rules].some((rule) => {
+  const writes = (rules: CSSRuleList): boolean => {
+    // Most find one soon, and a list of all rules would take longer than they do.
+    for (const rule of rules) {
       const style: CSSStyleDeclaration | undefined = Reflect.get(rule, "style");
       const inner: CSSRuleList | undefined =
         rule instanceof CSSImportRule ? rule.styleSheet?.cssRules : Reflect.get(rule, "cssRules");
-      return rulesLeft-- <= 0 || isSign(style?.content ?? "") || (inner !== undefined && writes(inner));
-    });
+      if (rulesLeft-- <= 0 || isSign(style?.content ?? "") || (inner && writes(inner))) return true;
+    }
+    return false;
+  };
   const hasWriter = (root: Document | ShadowRoot | null) => {
     try {
       return [...(root?.styleSheets ?? []), ...(root?.adoptedStyleSheets ?? [])].some((sheet) =>
