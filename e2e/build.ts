@@ -1,10 +1,11 @@
 import { randomBytes } from "node:crypto";
-import { existsSync, mkdirSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 
 /** The tests start what the build has made, so it is made first. They share a temporary folder, which goes with them. */
-export default async function setup(): Promise<() => void> {
+export default async function setup(): Promise<() => Promise<void>> {
   if (!process.env.PELLOWMARSH_BUILT) {
     const { buildAll } = await import("../tools/build.mjs");
     await buildAll();
@@ -12,7 +13,7 @@ export default async function setup(): Promise<() => void> {
   const folder = temporaryFolder();
   mkdirSync(folder, { mode: 0o700 });
   process.env[process.platform === "win32" ? "TEMP" : "TMPDIR"] = folder;
-  return () => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+  return () => rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
 }
 
 /**

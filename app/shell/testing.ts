@@ -1,4 +1,5 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, vi } from "vitest";
@@ -125,6 +126,6 @@ export class RunningShell {
       expect(this.hasEnded).toBe(true);
     }, TIMES);
     for (const path of [this.userData, application.userDataDir])
-      rmSync(path, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+      await rm(path, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
   }
 }

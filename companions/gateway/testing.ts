@@ -3,6 +3,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { createHmac, randomBytes, randomInt, randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { createServer, type Server } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -173,7 +174,7 @@ export class TestProfile {
         return new Promise((resolve) => child.once("exit", resolve));
       }),
     );
-    // The helpers of a killed gateway may still write their last lines.
-    rmSync(this.userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+    // The helpers of a killed gateway may still write their last lines. `rmSync` would try again, but leave those where they are.
+    await rm(this.userData, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
   }
 }
