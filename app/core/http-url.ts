@@ -13,6 +13,11 @@ export function isOnTheWeb(address: string): boolean {
   return /^https?:\/\//i.test(address);
 }
 
+/** Whether a site's script has made this document itself, as many do with an invoice that they open in a new window. */
+export function isMadeBySite(address: string): boolean {
+  return /^blob:https?:\/\//i.test(address);
+}
+
 /** As the engine writes an address, which may be megabytes long: it is not parsed for this. */
 export function withoutCredentials(address: string): string {
   return address.replace(/^([a-z][a-z\d+.-]*:\/\/)[^/?#]*@/i, "$1");

@@ -1,4 +1,4 @@
-import { isOnTheWeb, toldAddress } from "../../core/http-url.ts";
+import { isMadeBySite, isOnTheWeb, toldAddress } from "../../core/http-url.ts";
 import type { NavigationRequest } from "../../platform/pages.ts";
 import { addressOf, belongsToOpener, pageStateOf, toldFailure } from "../surface/browser-targets.ts";
 import { externalProtocolUrl } from "../surface/surface-addresses.ts";
@@ -24,7 +24,8 @@ export function judgeNavigation(record: NativeWorkbenchSurfaceRecord, request: N
   if (isTopFrame) {
     record.annotation.cancel(isRedirect ? "surface-redirect" : "surface-navigation");
   }
-  if (!v2TopLevelNavigationAllowed(record, url)) {
+  const isFromOpener = record.openerTargetRef !== undefined && isMadeBySite(url);
+  if (!isFromOpener && !v2TopLevelNavigationAllowed(record, url)) {
     request.refuse();
     if (isRedirect && isTopFrame && record.navigation.load) {
       record.navigation.load.isRefused = true;
@@ -55,7 +56,7 @@ export function emitNavigationState(record: NativeWorkbenchSurfaceRecord): void 
   const { contents, crashed, disposed, version } = record;
   if (version === 1 || disposed || crashed || contents.isDestroyed) return;
   const shown = record.navigation.error?.address ?? contents.topFrame?.url ?? "";
-  if (isOnTheWeb(shown)) announceTab(record);
+  if (isOnTheWeb(shown) || isMadeBySite(shown)) announceTab(record);
   record.manager.emit(record, "navigation-state", navigationStateOf(record));
 }
 

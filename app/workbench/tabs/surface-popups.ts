@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { BROWSER_BLANK_URL } from "../../browser/browser-action-contract.ts";
 import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
-import { httpUrl, toldAddress } from "../../core/http-url.ts";
+import { httpUrl, isMadeBySite, toldAddress } from "../../core/http-url.ts";
 import type { WindowAnswer, WindowRequest } from "../../platform/pages.ts";
 import type { View } from "../../platform/views.ts";
 import { v2TopLevelNavigationAllowed } from "../rules/gateway-isolation.ts";
@@ -52,8 +52,8 @@ function mayBecomeTab(
   const isLiveTab = kind === "url-preview" && mode === "full" && !disposed && !owner.isDestroyed;
   return (
     isLiveTab &&
-    (url === BROWSER_BLANK_URL || httpUrl(url) !== null) &&
-    v2TopLevelNavigationAllowed(record, url) &&
+    (isMadeBySite(url) ||
+      ((url === BROWSER_BLANK_URL || httpUrl(url) !== null) && v2TopLevelNavigationAllowed(record, url))) &&
     // Where the agent works, nobody presses anything. Elsewhere an advert must not take the window of a press that wasn't its own.
     (record.pageDriver !== undefined || (hasPress && record.lastPress.mayOpenWindow))
   );
