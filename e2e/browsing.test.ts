@@ -102,6 +102,15 @@ it("is a browser: with tabs, a search, questions, files, and a way on when somet
   await type(ui, "F6");
   await ui.until("document.activeElement === document.body");
   await click(popups, "A link into a new tab");
+  const closesItself = await pageAt("/popup");
+  await says("[data-shown]", "A new window");
+  await closesItself.run("setTimeout(close)");
+  await says("[data-shown]", "New windows");
+  await click(ui, "More");
+  const reopen =
+    "[...document.querySelectorAll('[role=menuitem]')].find((one) => one.innerText.startsWith('Reopen'))";
+  await ui.until(reopen);
+  await ui.run(`${reopen}.click()`);
   const popup = await pageAt("/popup");
   await says("[data-shown]", "A new window");
   await isSeen(popup, true);

@@ -202,8 +202,6 @@ export class Workbench {
       tab.isClosing = false;
       if (!ok && code === "CLOSE_CANCELLED") return this.show(tab);
     }
-    if (tab.content.kind === "web" && tab.address) this.#closed.push(tab.address);
-    this.#closed.splice(0, this.#closed.length - CLOSED_TABS);
     this.#remove(tab);
   }
 
@@ -394,6 +392,8 @@ export class Workbench {
     const index = this.tabs.indexOf(tab);
     if (index < 0) return;
     this.tabs.splice(index, 1);
+    if (tab.content.kind === "web" && tab.address) this.#closed.push(tab.address);
+    this.#closed.splice(0, this.#closed.length - CLOSED_TABS);
     if (tab.content.kind === "preview") tab.content.preview.end();
     const next = this.tabs[index] ?? this.tabs.at(-1);
     if (!next) {
