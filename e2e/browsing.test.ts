@@ -139,7 +139,8 @@ it("is a browser: with tabs, a search, questions, files, and a way on when somet
 
 it("follows a file that is being saved", async () => {
   await go(`${services.site}/files`);
-  await click(await pageAt("/files"), "members.csv");
+  const files = await pageAt("/files");
+  await click(files, "members.csv");
   const chooser = await application.page(/^about:blank/);
   await chooser.until("document.activeElement?.value");
   await chooser.run("document.activeElement.select()");
@@ -150,6 +151,20 @@ it("follows a file that is being saved", async () => {
   await pressButton(chooser, "Replace");
   await says(".downloads", "Saved");
   expect(statSync(path).size).toBeGreaterThan(0);
+
+  // Many sites open an empty window for what they are about to make, and only then know what comes into it.
+  await files.run(`{
+    const button = document.body.appendChild(document.createElement("button"));
+    button.textContent = "Export";
+    button.onclick = () => {
+      const empty = open("");
+      setTimeout(() => { empty.location = "/files/members.csv"; }, 100);
+    };
+  }`);
+  await click(files, "Export");
+  const asksAgain = await application.page(/^about:blank/);
+  await asksAgain.until("document.activeElement?.value.endsWith('members.csv')");
+  await type(asksAgain, "Escape");
 });
 
 it("shows the tab that the agent works in, but not in the middle of an address or a menu", async () => {

@@ -59,7 +59,8 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     const frame = frames.find(id) ?? frames.add(id, page, frames.find(parentId));
     history.settle();
     frame.moveTo(url + urlFragment);
-    frame.pressedAt = Number.NEGATIVE_INFINITY;
+    // What is sent into a window that a press has opened empty still comes of that press.
+    if (url !== "about:blank") frame.pressedAt = Number.NEGATIVE_INFINITY;
     guard.settled(frame);
     page.storage.permissions.left(frame);
     if (!frame.parent) history.moved(unreachableUrl ?? url + urlFragment);
