@@ -32,6 +32,8 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     const frame = frames.find(frameId);
     // A frame that moves to another process is still the same frame.
     if (!frame || reason === "swap") return;
+    page.forgetLoadsIn(frame);
+    page.setLoading(frameId, false);
     frames.remove(frame);
     page.storage.permissions.left(frame);
   });
@@ -40,9 +42,19 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     if (frame && disposition === "currentTab") guard.requested(frame, url, session.id);
     else if (frame && /^new(Tab|Window)$/.test(disposition)) page.popups.sent(frame, url);
   });
-  session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) =>
-    guard.hasOwnSession(sessionId, targetInfo.targetId),
-  );
+  session.on("Target.attachedToTarget", ({ sessionId, targetInfo: { targetId }, waitingForDebugger }) => {
+    guard.hasOwnSession(sessionId, targetId);
+    if (waitingForDebugger) return;
+    // The browser doesn't hold what has come with the page around it, and that may have stopped before anybody listens.
+    const inner = session.other(sessionId);
+    inner
+      .send("Page.enable")
+      .then(() => inner.send("Runtime.evaluate", { expression: "document.readyState" }))
+      .then(
+        ({ result }) => result.value === "complete" && page.setLoading(targetId, false),
+        () => {},
+      );
+  });
   session.on("Page.frameStartedNavigating", ({ frameId, url, loaderId, navigationType }) => {
     const frame = frames.find(frameId);
     // The application learns of a step within the document when it is done.
@@ -58,6 +70,7 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     const { id, parentId, loaderId, url, urlFragment = "", unreachableUrl } = shown;
     const frame = frames.find(id) ?? frames.add(id, page, frames.find(parentId));
     history.settle();
+    page.forgetLoadsIn(frame);
     frame.moveTo(url + urlFragment);
     // What is sent into a window that a press has opened empty still comes of that press.
     if (url !== "about:blank") frame.pressedAt = Number.NEGATIVE_INFINITY;

@@ -350,6 +350,13 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     if (was !== this.isLoading) this.loadingChanged.raise();
   }
 
+  /** The frame's document has gone, and with it the frames inside. Not all of them tell that they have stopped. */
+  forgetLoadsIn(frame: ChromiumFrame): void {
+    for (const id of this.#loadingFrames) {
+      if (this.services.frames.find(id)?.parent?.isIn(frame)) this.setLoading(id, false);
+    }
+  }
+
   crashed(status: string, exitCode: number): void {
     this.processId = 0;
     const wasLoading = this.isLoading;

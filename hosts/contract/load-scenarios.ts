@@ -12,6 +12,7 @@ import {
   type Scenario,
   until,
 } from "./kit.ts";
+import { openSite } from "./site.ts";
 
 /** Loads, navigations, private addresses and the network. */
 export const loadScenarios: readonly Scenario[] = [
@@ -47,6 +48,37 @@ export const loadScenarios: readonly Scenario[] = [
       assert.match(String((await replaced).code), /^ERR_(ABORTED|FAILED)$/);
       assert.equal(page.url, HOME);
       page.window?.destroy();
+    },
+  },
+  {
+    name: "a page comes to rest, also when its frames were there at once or went while they loaded",
+    async run(host) {
+      const frame = (address: string) => `<iframe src="${address}"></iframe>`;
+      const elsewhere = (path: string) => frame(`http://localhost:${new URL(origin).port}${path}`);
+      const whenBusy = (act: string) => `<script>onmessage = () => { ${act} }</script>`;
+      const documents: Readonly<Record<string, () => string>> = {
+        "/whole": () => `<iframe sandbox srcdoc="<p>Hi"></iframe>`,
+        "/leaves": () => elsewhere("/left") + whenBusy(`location = "${origin}/"`),
+        "/left": () => frame(`${origin}/busy`) + whenBusy(`parent.postMessage("", "*")`),
+        "/returns": () => elsewhere("/returning"),
+        "/returning": () => frame(`${origin}/busy`) + whenBusy(`location = "${origin}/"`),
+        "/busy": () => `<img src="/never"><script>parent.postMessage("", "*")</script>`,
+      };
+      const { origin, page, close } = await openSite(
+        host,
+        "resting",
+        () => ({}),
+        (request, response) => {
+          const text = documents[request.url ?? ""]?.();
+          if (text) response.writeHead(200, { "content-type": "text/html" }).end(`<!doctype html>${text}`);
+        },
+      );
+      for (const path of ["/whole", "/leaves", "/returns"]) {
+        // One that goes on by itself has not loaded.
+        await page.load(`${origin}${path}`).catch(() => {});
+        await until(() => !page.isLoading, `the rest of ${path}`);
+      }
+      close();
     },
   },
   {
