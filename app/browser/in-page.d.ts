@@ -33,6 +33,7 @@ export interface ElementWords {
   roleOf(element: PageElement): string;
   /** In the tree as it is shown: through shadow roots, and slots with what stands in them. */
   childrenOf(element: PageElement): Iterable<PageNode>;
+  parentOf(element: PageElement): PageElement | null;
   /** What is written for the element, and not in it. */
   labelOf(element: PageElement): string;
   nameOf(element: PageElement): string;
