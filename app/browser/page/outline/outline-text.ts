@@ -15,7 +15,8 @@ export const outlineText: typeof OutlineText = (keptBlank) => {
   /** Whose lines the text is in. */
   const blockAround = ({ parentElement }: Text) => {
     let block = parentElement;
-    while (block && /^(inline|contents)$/.test(getComputedStyle(block).display)) block = block.parentElement;
+    while (block && /^(inline|contents|ruby)$/.test(getComputedStyle(block).display))
+      block = block.parentElement;
     return block;
   };
   /** Where no blank stands between two elements: 3 and 17 € are not 317 €, and 12 with a small 99 is not 1299. */
