@@ -801,6 +801,17 @@ describe("an action", () => {
     expect((await tab.look("dom")).text).toContain("true");
   });
 
+  it("goes on with a tab whose page asks something about an amount", async () => {
+    const tab = await browser.open(`<input aria-label="Sum" oninput="alert('So much?')">`);
+    const ref = (await tab.look("dom")).ref("Sum");
+    const { browserState } = await tab.act({ action: "fill", ref, text: "7310.20" });
+    await answer(tab, browserState.dialogs.pending[0]?.id);
+    await tab.driver.waitForIdle();
+    // Only the end of its request would have ended it.
+    expect(tab.driver.transport?.closed).toBe(false);
+    expect((await tab.look("dom")).text).toContain("7310.20");
+  });
+
   it("types any character, and holds no key after a shortcut that went wrong", async () => {
     const tab = await browser.open(`<textarea aria-label="Note"></textarea>
       <script>onkeydown = ({ key, ctrlKey, repeat }) => {
