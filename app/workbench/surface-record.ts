@@ -79,6 +79,8 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   contextTargetRef?: string;
   /** The tab that opened this popup. */
   openerTargetRef?: string;
+  /** The user has pressed something for which this popup opened. */
+  isOfPress = false;
   /** The Control UI knows of the tab that it did not open itself. */
   popupAnnounced = false;
   /** It does so although no server has answered yet: nothing has come into the tab. */

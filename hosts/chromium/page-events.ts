@@ -72,8 +72,7 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     history.settle();
     page.forgetLoadsIn(frame);
     frame.moveTo(url + urlFragment);
-    // What is sent into a window that a press has opened empty still comes of that press.
-    if (url !== "about:blank") frame.pressedAt = Number.NEGATIVE_INFINITY;
+    frame.pressedAt = Number.NEGATIVE_INFINITY;
     guard.settled(frame);
     page.storage.permissions.left(frame);
     if (!frame.parent) history.moved(unreachableUrl ?? url + urlFragment);

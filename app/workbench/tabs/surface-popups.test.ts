@@ -124,6 +124,22 @@ it("saves the file of a popup for its opener, and keeps no slot for a page that 
   expect([empty.disposed, bench.manager.resourceBudget.snapshot()]).toEqual([true, []]);
 });
 
+it("saves what an opener sends into its empty window, though the engine knows no reason for it", async () => {
+  await bench.openTab("tab");
+  const fateIn = (view: MemoryView | null) => {
+    const popup = bench.page(recordOf(view).id);
+    const facts = { url: POPUP, fileName: "file.zip", hasUserGesture: false };
+    return popup.storage.startDownload(facts, popup).fate;
+  };
+  const empty = pressAndOpen("tab", "about:blank");
+  await settle();
+  expect(fateIn(empty)).toBe("asksUser");
+  const page = pressAndOpen("tab");
+  await settle();
+  await settle();
+  expect(fateIn(page)).toBe("refused");
+});
+
 it("shows a window into which its opener writes, but not one that is sent on at once", async () => {
   await bench.openTab("tab");
   const written = recordOf(pressAndOpen("tab", "about:blank"));

@@ -3,7 +3,6 @@ import { BROWSER_BLANK_URL } from "../../browser/browser-action-contract.ts";
 import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
 import { httpUrl, isMadeBySite, toldAddress } from "../../core/http-url.ts";
 import type { WindowAnswer, WindowRequest } from "../../platform/pages.ts";
-import type { View } from "../../platform/views.ts";
 import { v2TopLevelNavigationAllowed } from "../rules/gateway-isolation.ts";
 import { lendToPopup } from "../rules/managed-download.ts";
 import { confirmPopup } from "../rules/navigation-questions.ts";
@@ -28,8 +27,13 @@ export function answerWindowRequest(
   if (record.version === 1 || manager.tabsFarewell) return "refuse";
   if (mayBecomeTab(record, request)) {
     if (manager.resourceBudget.hasCapacity("browser")) {
+      const isOfPress = hasPress && record.lastPress.mayOpenWindow;
       record.lastPress.windowOpened();
-      return (offer) => adoptPopup(record, { ...request, offer });
+      return (offer) => {
+        const popup = adoptPopup(record, { ...request, offer });
+        popup.isOfPress = isOfPress;
+        return popup.view;
+      };
     }
     manager.emit(record, "blocked-action", { action: "popup", reason: "resource-limit" });
     return "refuse";
@@ -60,7 +64,10 @@ function mayBecomeTab(
 }
 
 /** The popup becomes a tab of the same conversation, in the storage of its opener. The engine waits for its view. */
-function adoptPopup(opener: NativeWorkbenchSurfaceRecord, { offer, request, url }: WindowRequest): View {
+function adoptPopup(
+  opener: NativeWorkbenchSurfaceRecord,
+  { offer, request, url }: WindowRequest,
+): NativeWorkbenchSurfaceRecord {
   const { contents, manager, owner, pageDriver, previewSession, scopeId, targetRef } = opener;
   if (!manager.resourceBudget.hasCapacity("browser")) {
     const message = "Close an existing browser tab before opening another.";
@@ -99,7 +106,7 @@ function adoptPopup(opener: NativeWorkbenchSurfaceRecord, { offer, request, url 
     // The tab holds the failure.
     load.catch(() => {});
   });
-  return popup.view;
+  return popup;
 }
 
 /** Annotation and the agent are extras: without them the popup is as good a tab as others. Answers whether it has them. */
