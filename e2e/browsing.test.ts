@@ -106,6 +106,21 @@ it("is a browser: with tabs, a search, questions, files, and a way on when somet
   await says("[data-shown]", "A new window");
   await closesItself.run("setTimeout(close)");
   await says("[data-shown]", "New windows");
+
+  // A page that another one has made is there for as long as that one keeps it.
+  await popups.run(`{
+    globalThis.invoice = URL.createObjectURL(new Blob(["<title>Invoice 7</title>"], { type: "text/html" }));
+    const button = document.body.appendChild(document.createElement("button"));
+    button.textContent = "Invoice";
+    button.onclick = () => void open(invoice);
+  }`);
+  await click(popups, "Invoice");
+  await says("[data-shown]", "Invoice 7");
+  await popups.run("URL.revokeObjectURL(invoice)");
+  await click(ui, "Reload");
+  await says(".stage", "This page is no longer there");
+  await command(ui, "w");
+  await says("[data-shown]", "New windows");
   await click(ui, "More");
   const reopen =
     "[...document.querySelectorAll('[role=menuitem]')].find((one) => one.innerText.startsWith('Reopen'))";

@@ -47,6 +47,9 @@ function problemOf({ code, url }: NavigationError): Problem {
   if (code === "ERR_TOO_MANY_REDIRECTS") {
     return says(`${place} goes round in circles`, "It passes every visitor on, and never arrives.");
   }
+  if (code === "ERR_FILE_NOT_FOUND") {
+    return says("This page is no longer there", "A site had made it for the moment. Open it there again.");
+  }
   if (code === "ERR_BLOCKED_BY_CLIENT" || code === "ERR_UNSAFE_PORT")
     return says("This page is kept closed", "Pages may not reach this address.");
   return says(`${place} could not be loaded`, "The connection broke off, or the load was stopped.");

@@ -2,6 +2,7 @@ import { messageOf } from "../controls.tsx";
 import type { Desktop } from "../desktop.ts";
 import type { Gateway } from "../gateway.ts";
 import type { Navigation } from "../navigation.ts";
+import { addressFrom } from "./address.ts";
 import { focusField } from "./focus-field.ts";
 import { Notes } from "./notes.ts";
 import { type Artifact, Preview } from "./preview.ts";
@@ -392,7 +393,8 @@ export class Workbench {
     const index = this.tabs.indexOf(tab);
     if (index < 0) return;
     this.tabs.splice(index, 1);
-    if (tab.content.kind === "web" && tab.address) this.#closed.push(tab.address);
+    // What a site has made for the moment can't be reached from elsewhere.
+    if (tab.content.kind === "web" && addressFrom(tab.address)) this.#closed.push(tab.address);
     this.#closed.splice(0, this.#closed.length - CLOSED_TABS);
     if (tab.content.kind === "preview") tab.content.preview.end();
     const next = this.tabs[index] ?? this.tabs.at(-1);
