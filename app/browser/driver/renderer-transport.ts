@@ -312,6 +312,7 @@ export class RendererTransport {
     if (this.closed) return;
     this.closed = true;
     this.#end();
+    this.#stopClock();
     for (const stop of this.#listeners) stop();
     if (this.#isAlive()) {
       for (const child of this.#childSessions) {

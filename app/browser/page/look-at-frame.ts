@@ -69,7 +69,7 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
         shadowRoots++;
         walkers.push(walkerOf(element.shadowRoot));
       }
-      // These come last, and texts after the blocks.
+      // Blocks come after all controls, and texts after the blocks: of those that no reference is left for, none is measured.
       const takesBlocks = controls.length < limits.maxRefs;
       const takesTexts = takesBlocks && found <= limits.maxRefs;
       const kinds = [

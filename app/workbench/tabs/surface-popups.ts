@@ -25,9 +25,9 @@ export function answerWindowRequest(
   const { manager } = record;
   const { hasPress = true, url } = request;
   if (record.version === 1 || manager.tabsFarewell) return "refuse";
-  if (mayBecomeTab(record, request)) {
+  const isOfPress = hasPress && record.lastPress.mayOpenWindow;
+  if (mayBecomeTab(record, url, isOfPress)) {
     if (manager.resourceBudget.hasCapacity("browser")) {
-      const isOfPress = hasPress && record.lastPress.mayOpenWindow;
       record.lastPress.windowOpened();
       return (offer) => {
         const popup = adoptPopup(record, { ...request, offer });
@@ -48,10 +48,7 @@ export function answerWindowRequest(
   return "refuse";
 }
 
-function mayBecomeTab(
-  record: NativeWorkbenchSurfaceRecord,
-  { hasPress = true, url }: WindowRequest,
-): boolean {
+function mayBecomeTab(record: NativeWorkbenchSurfaceRecord, url: string, isOfPress: boolean): boolean {
   const { disposed, kind, mode, owner } = record;
   const isLiveTab = kind === "url-preview" && mode === "full" && !disposed && !owner.isDestroyed;
   return (
@@ -59,7 +56,7 @@ function mayBecomeTab(
     (isMadeBySite(url) ||
       ((url === BROWSER_BLANK_URL || httpUrl(url) !== null) && v2TopLevelNavigationAllowed(record, url))) &&
     // Where the agent works, nobody presses anything. Elsewhere an advert must not take the window of a press that wasn't its own.
-    (record.pageDriver !== undefined || (hasPress && record.lastPress.mayOpenWindow))
+    (record.pageDriver !== undefined || isOfPress)
   );
 }
 
