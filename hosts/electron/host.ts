@@ -2,9 +2,9 @@ import type { Platform } from "../../app/platform/platform.ts";
 import { ElectronApplication, type ElectronFacts, ElectronInstance, electronSchemes } from "./application.ts";
 import { ElectronBridge } from "./bridge.ts";
 import {
+  createElectronDialogs,
   ElectronPower,
   electronClipboard,
-  electronDialogs,
   electronEncryption,
   electronFileManager,
   electronTheme,
@@ -38,7 +38,7 @@ export function createElectronPlatform(options: ElectronOptions): Platform {
     views: new ElectronViews(pages),
     storages,
     bridge: new ElectronBridge(pages),
-    dialogs: electronDialogs,
+    dialogs: createElectronDialogs(),
     menus: electronMenus,
     trays: electronTrays,
     clipboard: electronClipboard,
