@@ -57,7 +57,7 @@ export interface AppWindow {
   /** Skips `closing`. */
   destroy(): void;
 
-  /** Once, at the first frame. May come when the shell has already given the window up. */
+  /** Once, at the first frame or with the page loaded. May come when the shell has already given the window up. */
   readonly readyToShow: Happening<void>;
   readonly closing: Happening<Refusable>;
   /** Once, however the window ended, also with its parent. */
