@@ -1,16 +1,19 @@
 import type { Clock } from "../core/clock.ts";
 
-export type MonitoredFetch = (input: string | URL | Request, init?: RequestInit) => Promise<Response>;
+type Send = (input: string | URL | Request, init?: RequestInit) => Promise<Response>;
+
+/** Node.js sends the request, or who is named. */
+export type MonitoredFetch = (...request: [...Parameters<Send>, send?: Send]) => Promise<Response>;
 
 /** An ordinary request whose duration, until the answer begins, counts in the reliability record. */
 export function monitoredFetch(
   clock: Pick<Clock, "wall">,
   telemetry: { recordMonitoredRequest(durationMs: number): void },
 ): MonitoredFetch {
-  return async (input, init) => {
+  return async (input, init, send = fetch) => {
     const startedAt = clock.wall();
     try {
-      return await fetch(input, init);
+      return await send(input, init);
     } finally {
       telemetry.recordMonitoredRequest(Math.max(0, clock.wall() - startedAt));
     }

@@ -13,8 +13,8 @@ class Exchange extends EventEmitter {
   end() {
     this.emit("close");
   }
-  answer(message: Readable) {
-    this.emit("response", Object.assign(message, { statusCode: 200, statusMessage: "OK", headers: {} }));
+  answer(message: Readable, headers = {}) {
+    this.emit("response", Object.assign(message, { statusCode: 200, statusMessage: "OK", headers }));
   }
 }
 
@@ -63,4 +63,12 @@ test("an answer is read as fast as somebody takes it, and given up when nobody w
   expect(exchange.abort).not.toHaveBeenCalled();
   await reader?.cancel();
   await vi.waitFor(() => expect(exchange.abort).toHaveBeenCalled());
+});
+
+test.each([
+  [{ "content-length": "4" }, "4"],
+  [{ "content-length": "4", "content-encoding": "gzip" }, null],
+])("an answer with %j says that its length is %s", async (headers, expected) => {
+  exchange.answer(Readable.from(["body"]), headers);
+  expect((await answer).headers.get("content-length")).toBe(expected);
 });

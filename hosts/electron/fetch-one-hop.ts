@@ -58,9 +58,10 @@ async function send(request: Request, exchange: Electron.ClientRequest): Promise
   exchange.end();
 }
 
-/** The engine has decoded the body, so the headers that described it are no longer true. */
+/** When the engine has decoded the body, the headers that described it are no longer true. */
 function flat(headers: Record<string, string | string[]>): [string, string][] {
+  const isDecoded = "content-encoding" in headers;
   return Object.entries(headers)
-    .filter(([name]) => !/^content-(encoding|length)$/i.test(name))
+    .filter(([name]) => !isDecoded || !/^content-(encoding|length)$/.test(name))
     .flatMap(([name, values]) => [values].flat().map((value): [string, string] => [name, value]));
 }
