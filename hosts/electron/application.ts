@@ -153,10 +153,9 @@ export class ElectronApplication extends KnownApplication implements Application
     const ways = (await session.defaultSession.resolveProxy(url)).split(";");
     const proxies = ways.flatMap((way) => {
       const [kind, place] = way.trim().split(" ");
-      if (kind === "DIRECT") return [null];
-      return kind === "PROXY" || kind === "HTTPS"
-        ? [`${kind === "PROXY" ? "http" : "https"}://${place}`]
-        : [];
+      if (kind === "PROXY") return [`http://${place}`];
+      if (kind === "HTTPS") return [`https://${place}`];
+      return kind === "DIRECT" ? [null] : [];
     });
     // Who has only proxies of another kind may still get there without.
     return proxies.length > 0 ? proxies : [null];
