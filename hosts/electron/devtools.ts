@@ -6,6 +6,8 @@ import { goneError } from "../common/gone.ts";
 
 /** A page that is awake answers in a few milliseconds. */
 const ANSWER_MS = 500;
+/** What input over the channel makes a page tell of itself may come so much later. */
+const ECHO_MS = 300;
 
 export class ElectronDevTools implements DevToolsChannel {
   readonly message = new Signal<{
@@ -15,6 +17,7 @@ export class ElectronDevTools implements DevToolsChannel {
   }>();
   readonly detached = new Signal<{ readonly reason: string }>();
   readonly #contents: WebContents;
+  #actsUntil = 0;
 
   constructor(contents: WebContents) {
     this.#contents = contents;
@@ -38,7 +41,22 @@ export class ElectronDevTools implements DevToolsChannel {
 
   async send(method: string, parameters?: object, sessionId?: string): Promise<unknown> {
     if (this.#contents.isDestroyed()) throw goneError("page");
-    return this.#contents.debugger.sendCommand(method, parameters, sessionId);
+    const send = () => this.#contents.debugger.sendCommand(method, parameters, sessionId);
+    return method.startsWith("Input.") ? this.#act(send) : send();
+  }
+
+  async #act<T>(send: () => Promise<T>): Promise<T> {
+    this.#actsUntil = Number.POSITIVE_INFINITY;
+    try {
+      return await send();
+    } finally {
+      this.#actsUntil = systemClock.monotonic() + ECHO_MS;
+    }
+  }
+
+  /** What happens in the page comes of input over this channel, not of its user's. */
+  get isActing(): boolean {
+    return systemClock.monotonic() < this.#actsUntil;
   }
 
   /**
