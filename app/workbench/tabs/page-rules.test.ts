@@ -231,13 +231,19 @@ test("whoever hears of a crash may ask for a new surface at once, and gets it", 
   expect(bench.record("tab")).not.toBe(crashed);
 });
 
-it("gives the keyboard back to the window at F6, but not at that of the agent in another tab", async () => {
-  await bench.openTab("tab");
-  const page = bench.page("tab");
-  expect(page.press("F6")).toBe(true);
-  page.focus();
-  expect([page.press("F6"), bench.window.page.isFocused]).toEqual([false, true]);
-});
+it.each([
+  ["F6", {}],
+  ["f", { control: true }],
+])(
+  "gives the keyboard to the window at %s %o, but not at that of the agent in another tab",
+  async (key, held) => {
+    await bench.openTab("tab");
+    const page = bench.page("tab");
+    expect(page.press(key, held)).toBe(true);
+    page.focus();
+    expect([page.press(key, held), bench.window.page.isFocused]).toEqual([false, true]);
+  },
+);
 
 it.each([
   ["find", "f", { control: true, shift: true }, "url-preview", "linux"],
