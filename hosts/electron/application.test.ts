@@ -123,6 +123,7 @@ test.each([
   const switches = new Map<string, string>(given ? [["password-store", given]] : []);
   const commandLine = {
     hasSwitch: (name: string) => switches.has(name),
+    getSwitchValue: (name: string) => switches.get(name) ?? "",
     appendSwitch: (name: string, value = "") => void switches.set(name, value),
   };
   setEngineSwitches(commandLine, { env, platform });

@@ -35,7 +35,7 @@ const form = 'mediation: "conditional", publicKey: {}';
 test.each([
   ["looks first, and may still ask for the camera", state("camera"), "prompt"],
   ["looks first, and may never notify", state("notifications"), "denied"],
-  ["finds no payment by the browser", "typeof PaymentRequest", "undefined"],
+  ["finds nobody to keep a password", "typeof PasswordCredential", "undefined"],
   ["finds no passkeys for its fields", "PublicKeyCredential.isConditionalMediationAvailable()", false],
   ["offers them all the same, and waits", `navigator.credentials.get({ ${form} })`, "waits"],
   ["gives up", `navigator.credentials.get({ ${form}, signal: AbortSignal.abort("left") })`, "left"],
