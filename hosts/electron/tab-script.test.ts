@@ -4,24 +4,36 @@ import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { findBrowser } from "../chromium/find-browser.ts";
 
-/** What the released host's engine does in place of this browser: it asks at once, or fails. */
+/** The page script of browser tabs, in a real browser. */
+
+/** What the released host's engine has in place of this browser's: it asks at once, or fails. */
 const ENGINE = `
   const credentials = globalThis.CredentialsContainer?.prototype ?? {};
   for (const name of ["get", "create", "preventSilentAccess"]) credentials[name] = async () => "asked";
+  globalThis.sent = [];
+  const require = () => ({
+    contextBridge: {
+      exposeInMainWorld: (name, functions) => Reflect.set(globalThis, name, functions),
+      // Functions travel as text.
+      executeInMainWorld: ({ func }) => (0, eval)("(" + func + ")")(),
+    },
+    ipcRenderer: { send: (channel) => sent.push(channel) },
+  });
 `;
 
 let browser: Browser;
 let page: Page;
 
 beforeAll(async () => {
-  const entryPoints = [fileURLToPath(new URL("page/web-repairs.ts", import.meta.url))];
-  const built = buildSync({ entryPoints, bundle: true, write: false, format: "iife", globalName: "repairs" });
+  const entryPoints = [fileURLToPath(new URL("page/prompt.ts", import.meta.url))];
+  const external = ["electron"];
+  const { outputFiles } = buildSync({ entryPoints, external, bundle: true, write: false, format: "cjs" });
   browser = await chromium.launch({ executablePath: findBrowser() ?? undefined });
   const context = await browser.newContext();
-  // It travels to pages as text.
-  const asText = `(() => { ${built.outputFiles[0]?.text} return "(" + repairs.repairWeb + ")()"; })()`;
-  await context.addInitScript(`{ ${ENGINE} } (0, eval)(${asText});`);
-  await context.route("**", (route) => route.fulfill({ contentType: "text/html", body: "" }));
+  await context.addInitScript(`{ ${ENGINE} ${outputFiles[0]?.text} }`);
+  await context.route("**", (route) =>
+    route.fulfill({ contentType: "text/html", body: "<input autofocus>" }),
+  );
   // Refuses all others, as that engine does before anybody was asked.
   await context.grantPermissions([]);
   page = await context.newPage();
@@ -48,7 +60,19 @@ test.each([
   expect(await page.evaluate(told)).toBe(expected);
 });
 
-test("a page that isn't safe has fewer functions, and nothing fails there", async () => {
+test("tells of words that come without keys, but not of what a page writes itself", async () => {
+  const input = await page.context().newCDPSession(page);
+  const caret = { selectionStart: 2, selectionEnd: 2 };
+  const sent = () => page.evaluate("sent.splice(0)");
+  await input.send("Input.insertText", { text: "Dictated words" });
+  expect(await sent()).toEqual(["written"]);
+  await input.send("Input.imeSetComposition", { text: "ni", ...caret });
+  expect(await sent()).toEqual(["written"]);
+  await page.evaluate('document.execCommand("insertText", false, "written by a script")');
+  expect(await sent()).toEqual([]);
+});
+
+test("nothing fails in a page that isn't safe, and has fewer functions", async () => {
   const failures: Error[] = [];
   page.on("pageerror", (error) => failures.push(error));
   await page.goto("http://site.test/");
