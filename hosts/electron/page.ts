@@ -331,12 +331,15 @@ export class ElectronPage extends PageSignals implements Page {
       cancelId: 0,
       noLink: true,
     };
+    const hadKeyboard = this.isFocused;
     const window = this.window?.native;
     // On macOS nobody could answer it on a hidden window, and the whole application stands still meanwhile.
     const chosen = window?.isVisible()
       ? dialog.showMessageBoxSync(window, options)
       : dialog.showMessageBoxSync(options);
     answer.answered?.(chosen === 1);
+    // The window's own page has it now. This one can't take it before the engine has heard the answer.
+    if (hadKeyboard && chosen !== 1) setImmediate(() => this.focus());
     return chosen === 1;
   }
 }

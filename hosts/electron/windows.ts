@@ -177,8 +177,8 @@ export class ElectronWindow extends WindowSignals implements AppWindow {
   /** A page in this window has got the keyboard. */
   tookKeyboard(page: ElectronPage): void {
     this.#keyboard = page;
-    // The window's own page gets it by itself, whoever had it.
-    if (page !== this.page) this.#keyboardBefore = null;
+    // The engine gives it only to who had it before, and then to the window's own page. This is the user's choice.
+    if (page !== this.page && page !== this.#keyboardBefore) this.#keyboardBefore = null;
   }
 
   /** A page's dialog has closed. Windows brings the window back a moment earlier, when that page can't take the keyboard yet. */
@@ -207,23 +207,21 @@ export class ElectronWindow extends WindowSignals implements AppWindow {
     this.changed.raise(change);
   }
 
-  /**
-   * When the user comes back, Windows and Linux give it to the window's own page, whoever had it. So does macOS when that one was
-   * hidden meanwhile.
-   */
+  /** When the user comes back, the engine gives it to the window's own page, whoever had it. */
   #returnKeyboard(): void {
     const page = this.#keyboardBefore;
     const view = this.#views.find((one) => one.page === page);
     if (view?.isVisible === false && this.#wasAway) return;
-    const isKept = process.platform === "darwin" && !this.#wasAway;
     this.#wasAway = false;
-    if (isKept || !view?.isVisible) {
-      this.#keyboardBefore = null;
-      return;
+    if (view?.isVisible) {
+      view.page.focus();
+      if (this.#keyboard !== view.page) {
+        // Its dialog is still open: a page that keeps the focus from now on takes no letters, however often its user clicks there.
+        this.page.focus();
+        return;
+      }
     }
-    view.page.focus();
-    // Its dialog is still open: a page that keeps the focus from now on takes no letters, however often its user clicks there.
-    if (this.#keyboard !== view.page) this.page.focus();
+    this.#keyboardBefore = null;
   }
 }
 
