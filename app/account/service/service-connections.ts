@@ -47,7 +47,7 @@ export class ServiceConnections {
   }
 
   async #connect(server: Server): Promise<Socket> {
-    const proxies = await this.#application.proxiesTo(`https://${server.host}:${server.port}/`);
+    const proxies = await this.#application.proxiesTo(`https://${placeOf(server)}/`);
     const hasWorked = (proxy: string | null) => Number(proxy === this.#proxy);
     let failure: unknown;
     for (const proxy of [...proxies].sort((one, other) => hasWorked(other) - hasWorked(one))) {
@@ -97,8 +97,8 @@ async function open(proxy: string | null, server: Server): Promise<Socket> {
 }
 
 async function tunnel(proxy: string, server: Server, signal: AbortSignal): Promise<Socket> {
-  const { host, port, secureContext, autoSelectFamilyAttemptTimeout } = server;
-  const path = `${host.includes(":") ? `[${host}]` : host}:${port}`;
+  const { secureContext, autoSelectFamilyAttemptTimeout } = server;
+  const path = placeOf(server);
   const { hostname } = new URL(proxy);
   // By the header alone, an encrypted proxy would have to prove that it is the server.
   const servername = isIP(hostname) ? "" : hostname;
@@ -110,6 +110,10 @@ async function tunnel(proxy: string, server: Server, signal: AbortSignal): Promi
   if (statusCode === 200) return socket;
   socket.destroy();
   throw new Error(`The proxy ${proxy} answers ${statusCode}.`);
+}
+
+function placeOf({ host, port }: Server): string {
+  return `${host.includes(":") ? `[${host}]` : host}:${port}`;
 }
 
 /** In a thread of its own: macOS judges each certificate anew, which can take long. */
