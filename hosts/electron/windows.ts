@@ -177,7 +177,7 @@ export class ElectronWindow extends WindowSignals implements AppWindow {
   /** A page in this window has got the keyboard. */
   tookKeyboard(page: ElectronPage): void {
     this.#keyboard = page;
-    // The engine gives it only to who had it before, and then to the window's own page. This is the user's choice.
+    // When the user returns, the engine gives it to who had it before, and then to the window's own page. Others were clicked.
     if (page !== this.page && page !== this.#keyboardBefore) this.#keyboardBefore = null;
   }
 
@@ -207,7 +207,7 @@ export class ElectronWindow extends WindowSignals implements AppWindow {
     this.changed.raise(change);
   }
 
-  /** When the user comes back, the engine gives it to the window's own page, whoever had it. */
+  /** When the user returns, the engine leaves it with the window's own page, whoever had it. */
   #returnKeyboard(): void {
     const page = this.#keyboardBefore;
     const view = this.#views.find((one) => one.page === page);
