@@ -6,7 +6,11 @@ import { goneError } from "../common/gone.ts";
 
 /** A page that is awake answers in a few milliseconds. */
 const ANSWER_MS = 500;
-/** What input over the channel makes a page tell of itself may come so much later. */
+/** These write in a page. The mouse does not, and the user may dictate while it moves. */
+const WRITES = /^Input\.(dispatchKeyEvent|insertText)$/;
+/** Nobody waits any longer for a page to take a text, and whoever has left the page gets no answer. */
+const WRITING_MS = 10_000;
+/** What is written makes the page tell of itself, which may come so much later. */
 const ECHO_MS = 300;
 
 export class ElectronDevTools implements DevToolsChannel {
@@ -17,7 +21,7 @@ export class ElectronDevTools implements DevToolsChannel {
   }>();
   readonly detached = new Signal<{ readonly reason: string }>();
   readonly #contents: WebContents;
-  #actsUntil = 0;
+  #writesUntil = 0;
 
   constructor(contents: WebContents) {
     this.#contents = contents;
@@ -41,22 +45,18 @@ export class ElectronDevTools implements DevToolsChannel {
 
   async send(method: string, parameters?: object, sessionId?: string): Promise<unknown> {
     if (this.#contents.isDestroyed()) throw goneError("page");
-    const send = () => this.#contents.debugger.sendCommand(method, parameters, sessionId);
-    return method.startsWith("Input.") ? this.#act(send) : send();
-  }
-
-  async #act<T>(send: () => Promise<T>): Promise<T> {
-    this.#actsUntil = Number.POSITIVE_INFINITY;
+    const writes = WRITES.test(method);
+    if (writes) this.#writesUntil = systemClock.monotonic() + WRITING_MS;
     try {
-      return await send();
+      return await this.#contents.debugger.sendCommand(method, parameters, sessionId);
     } finally {
-      this.#actsUntil = systemClock.monotonic() + ECHO_MS;
+      if (writes) this.#writesUntil = systemClock.monotonic() + ECHO_MS;
     }
   }
 
-  /** What happens in the page comes of input over this channel, not of its user's. */
-  get isActing(): boolean {
-    return systemClock.monotonic() < this.#actsUntil;
+  /** What is written in the page comes over this channel, not from its user. */
+  get isWriting(): boolean {
+    return systemClock.monotonic() < this.#writesUntil;
   }
 
   /**
