@@ -28,7 +28,9 @@ export async function fill(
   element: ElementHandle,
   text: string,
 ): Promise<void> {
-  const shown = await write(element, text);
+  const writing = () => write(element, text);
+  // The client empties a field with a key, which some hosts tell of like the user's.
+  const shown = await (text ? writing() : user.whileAgentTypes(writing));
   if (shown === null) throw unreadable();
   const otherText = rewriteMisread(text, shown);
   if (otherText !== null) {
