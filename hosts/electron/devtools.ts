@@ -6,11 +6,9 @@ import { goneError } from "../common/gone.ts";
 
 /** A page that is awake answers in a few milliseconds. */
 const ANSWER_MS = 500;
-/** These write in a page. The mouse does not, and the user may dictate while it moves. */
-const WRITES = /^Input\.(dispatchKeyEvent|insertText)$/;
-/** Nobody waits any longer for a page to take a text, and whoever has left the page gets no answer. */
-const WRITING_MS = 10_000;
-/** What is written makes the page tell of itself, which may come so much later. */
+/** Nobody waits any longer for a page to take its input, and whoever has left the page gets no answer. */
+const INPUT_MS = 10_000;
+/** What input makes a page tell of itself may come so much later. */
 const ECHO_MS = 300;
 
 export class ElectronDevTools implements DevToolsChannel {
@@ -45,8 +43,8 @@ export class ElectronDevTools implements DevToolsChannel {
 
   async send(method: string, parameters?: object, sessionId?: string): Promise<unknown> {
     if (this.#contents.isDestroyed()) throw goneError("page");
-    const writes = WRITES.test(method);
-    if (writes) this.#writesUntil = systemClock.monotonic() + WRITING_MS;
+    const writes = mayWrite(method, parameters);
+    if (writes) this.#writesUntil = systemClock.monotonic() + INPUT_MS;
     try {
       return await this.#contents.debugger.sendCommand(method, parameters, sessionId);
     } finally {
@@ -54,7 +52,7 @@ export class ElectronDevTools implements DevToolsChannel {
     }
   }
 
-  /** What is written in the page comes over this channel, not from its user. */
+  /** What is written in the page comes of input over this channel, not from its user. */
   get isWriting(): boolean {
     return systemClock.monotonic() < this.#writesUntil;
   }
@@ -71,4 +69,9 @@ export class ElectronDevTools implements DevToolsChannel {
     const interrupted = answers(this.send("Performance.getMetrics"));
     return (await interrupted) && !(await awake);
   }
+}
+
+/** A click may, too: on the arrows of a number. A mouse that only moves doesn't, and the user may dictate meanwhile. */
+function mayWrite(method: string, parameters: object = {}): boolean {
+  return method.startsWith("Input.") && !("type" in parameters && parameters.type === "mouseMoved");
 }
