@@ -14,6 +14,7 @@ export * from "./page/outline/outline-excerpt.ts";
 export * from "./page/outline/outline-lines.ts";
 export * from "./page/outline/outline-numbers.ts";
 export * from "./page/outline/outline-text.ts";
+export * from "./page/paste-lines.ts";
 export * from "./page/plain-elements.ts";
 export * from "./page/read-text.ts";
 export * from "./page/scroll-containers.ts";
