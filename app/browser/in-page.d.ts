@@ -189,6 +189,9 @@ export interface Writing {
   finish(): void;
 }
 
+/** Completes when an editor has heard of it. Some would leave a part of the text that the client writes over. */
+export declare function selectOldText(editor: PageElement): Promise<void>;
+
 /** An editor has taken a text for one line. */
 export declare function holdsBreaks(editor: PageElement): boolean;
 
