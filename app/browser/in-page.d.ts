@@ -189,8 +189,8 @@ export interface Writing {
   finish(): void;
 }
 
-/** Completes when an editor has heard of it. Some would leave a part of the text that the client writes over. */
-export declare function selectOldText(editor: PageElement): Promise<void>;
+/** For the client to write over. Editors know their selection only a moment later, and would keep a part of the old text. */
+export declare function selectOldText(field: PageElement): Promise<void>;
 
 /** An editor has taken a text for one line. */
 export declare function holdsBreaks(editor: PageElement): boolean;

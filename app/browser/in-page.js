@@ -18,5 +18,6 @@ export * from "./page/paste-lines.ts";
 export * from "./page/plain-elements.ts";
 export * from "./page/read-text.ts";
 export * from "./page/scroll-containers.ts";
+export * from "./page/select-old-text.ts";
 export * from "./page/viewport.ts";
 export * from "./page/watch-presses.ts";

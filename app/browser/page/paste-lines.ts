@@ -1,20 +1,4 @@
-import type {
-  holdsBreaks as HoldsBreaks,
-  pasteLines as PasteLines,
-  selectOldText as SelectOldText,
-} from "../in-page.js";
-
-export const selectOldText: typeof SelectOldText = async (editor) => {
-  if (!(editor instanceof HTMLElement && editor.isContentEditable && editor.textContent)) return;
-  const isHeard = new Promise((resolve) => {
-    document.addEventListener("selectionchange", resolve, { once: true });
-    // It may have been selected before.
-    setTimeout(resolve, 50);
-  });
-  editor.focus();
-  getSelection()?.selectAllChildren(editor);
-  await isHeard;
-};
+import type { holdsBreaks as HoldsBreaks, pasteLines as PasteLines } from "../in-page.js";
 
 export const holdsBreaks: typeof HoldsBreaks = (editor) => {
   if (!(editor instanceof HTMLElement && editor.isContentEditable)) return false;
