@@ -198,6 +198,12 @@ export declare function holdsBreaks(editor: PageElement): boolean;
 /** One below the other, from where the editor has its caret. Answers whether it has taken them. */
 export declare function pasteLines(editor: PageElement, lines: readonly string[]): Promise<boolean>;
 
+/** Those of a list, or of the one that a label stands for, which a text may mean. The name says the group, too. */
+export declare function findOptions(
+  element: PageElement,
+  text: string,
+): readonly { readonly name: string; readonly index: number; readonly label: string }[];
+
 /** Whether the user, who has pressed something in the tab, may have pressed the element. */
 export declare function mayBePressed(element: PageElement): boolean;
 
@@ -211,6 +217,12 @@ export type PressWatch = (
   point: { readonly x: number; readonly y: number } | null,
   since: number,
 ) => boolean;
+
+/**
+ * What the page does for the field with the focus, which is about to be left for another element: it offers a list for the text, from
+ * which nothing has been chosen, may be searching for that, or saving a quantity.
+ */
+export declare function stateOfField(next: PageElement): "offers" | "searches" | "saves" | "rests";
 
 /** Takes the focus away, as a user's press does, from the field that a disabled button may be waiting for. */
 export declare function leaveField(button: PageElement): void;

@@ -113,12 +113,18 @@ export const outlineElement: typeof OutlineElement = (words, marks, numberOf) =>
     return asTyped[element.localName] ?? (parts.length ? parts.join("") : (element.textContent ?? ""));
   };
 
+  /** Two days may have the same hours. */
+  const nameOfOption = (option: HTMLOptionElement) => {
+    const group = option.closest("optgroup");
+    return group ? `${group.label}: ${option.label.trim()}` : option.label.trim();
+  };
+
   const contentOf = (element: Element): string | null => {
     if (element.localName === "math") return formulaOf(element);
     if (element instanceof HTMLSelectElement) {
-      const choices = [...element.options].slice(0, MAX_CHOICES).map(({ text }) => text.trim());
+      const choices = [...element.options].slice(0, MAX_CHOICES).map(nameOfOption);
       const more = element.options.length > MAX_CHOICES ? ", …" : "";
-      const chosen = [...element.selectedOptions].map(({ text }) => text.trim()).join(", ");
+      const chosen = [...element.selectedOptions].map(nameOfOption).join(", ");
       return `${chosen} (of ${choices.join(", ")}${more})`;
     }
     if (element instanceof HTMLProgressElement || element instanceof HTMLMeterElement) {
