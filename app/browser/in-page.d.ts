@@ -199,10 +199,12 @@ export declare function holdsBreaks(editor: PageElement): boolean;
 export declare function pasteLines(editor: PageElement, lines: readonly string[]): Promise<boolean>;
 
 /** Those of a list, or of the one that a label stands for, which a text may mean. The name says the group, too. */
+
+/** Those of a list, or of its label's, which the text may mean. Their names say the group, too. Null for a list that the page has drawn. */
 export declare function findOptions(
   element: PageElement,
   text: string,
-): readonly { readonly name: string; readonly index: number; readonly label: string }[];
+): readonly { readonly name: string; readonly index: number; readonly label: string }[] | null;
 
 /** Whether the user, who has pressed something in the tab, may have pressed the element. */
 export declare function mayBePressed(element: PageElement): boolean;

@@ -948,14 +948,18 @@ describe("an action", () => {
     expect(await tab.evaluate("document.querySelector('select').value")).toBe(value);
   });
 
-  it("asks which option is meant where several may be", async () => {
+  it("asks which option is meant where several may be, and chooses none behind a drawn list", async () => {
     const day = (name: string) => `<optgroup label="${name}"><option>9:00<option>10:00</optgroup>`;
-    const tab = await browser.open(`<select aria-label="Time">${day("Monday")}${day("Tuesday")}</select>`);
+    const tab = await browser.open(`
+      <select aria-label="Time">${day("Monday")}${day("Tuesday")}</select>
+      <label><select hidden><option>Red<option>Blue</select><b role="combobox" aria-label="Colour">Red</b></label>`);
     const seen = await tab.look("dom");
     expect(seen.text).toContain("Monday: 9:00 (of Monday: 9:00, Monday: 10:00, Tuesday: 9:00, ");
     await expect(tab.act({ action: "select", ref: seen.ref("Time"), text: "10:00" })).rejects.toMatchObject({
       message: "Several options may be meant. Write one out: Monday: 10:00 | Tuesday: 10:00",
     });
+    const drawn = tab.act({ action: "select", ref: seen.ref("Colour"), text: "Blue" });
+    await expect(drawn).rejects.toThrow("The page draws this list itself.");
   });
 
   it("sees the list that a page offers for a text before it goes on, and lets a quantity be saved", async () => {
