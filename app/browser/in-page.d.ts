@@ -198,8 +198,6 @@ export declare function holdsBreaks(editor: PageElement): boolean;
 /** One below the other, from where the editor has its caret. Answers whether it has taken them. */
 export declare function pasteLines(editor: PageElement, lines: readonly string[]): Promise<boolean>;
 
-/** Those of a list, or of the one that a label stands for, which a text may mean. The name says the group, too. */
-
 /** Those of a list, or of its label's, which the text may mean. Their names say the group, too. Null for a list that the page has drawn. */
 export declare function findOptions(
   element: PageElement,

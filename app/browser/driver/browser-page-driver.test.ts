@@ -980,6 +980,10 @@ describe("an action", () => {
     await isRefused();
     await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Order") });
     expect(await tab.evaluate("document.title")).toBe("old");
+    // A click into the list chooses.
+    const seen = await tab.look("dom");
+    await tab.act({ action: "fill", ref: seen.ref("City"), text: "Ber" });
+    await tab.act({ action: "click", ref: seen.ref("Bern, Switzerland") });
     // Whoever does the same again means it.
     await isRefused();
     await fillAndOrder("City", "Bern");

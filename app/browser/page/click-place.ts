@@ -51,7 +51,8 @@ export const clickPlaceOf: typeof ClickPlaceOf = (element) => {
 
   /** Some lists hide the field for their keys out of view, or under what is chosen, and open with a click on what is around it. */
   const listAround = () => {
-    let around = element.matches("input[role=combobox]") && !isSeen(element) ? parentOf(element) : null;
+    if (!element.matches("input[role=combobox]") || isSeen(element)) return null;
+    let around = parentOf(element);
     around?.scrollIntoView({ block: "center", behavior: "instant" });
     if (isSeen(element)) return null;
     for (let levels = 3; around && levels > 0; levels--) {
