@@ -95,15 +95,10 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
   const isReached = (element: Element) => {
     // A link may go on in the next line.
     const { height, left, top, width } = element.getClientRects()[0] ?? words.boxOf(element);
-    const [x, y] = [left + width / 2, top + height / 2];
-    // A text in a slot counts as its component's, which comes first then.
-    const hitIn = (root: ShadowRoot) => root.elementsFromPoint(x, y).find((each) => root.contains(each));
-    let hit = document.elementFromPoint(x, y);
-    while (hit?.shadowRoot) {
-      const inner = hitIn(hit.shadowRoot);
-      if (!inner) break;
-      hit = inner;
-    }
+    const root = element.getRootNode() as Document | ShadowRoot;
+    let hit = root.elementFromPoint(left + width / 2, top + height / 2);
+    // A text in a slot counts as its component's.
+    if (root instanceof ShadowRoot && hit === root.host) return true;
     while (hit && hit !== element) hit = words.parentOf(hit);
     return hit !== null;
   };
@@ -125,8 +120,10 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
     for (const element of elements) {
       if (usable.length >= limits.maxRefs) break;
       if (words.boxOf(element).bottom <= 0) continue;
-      if (!isInView(element) || !isInReach(element)) others.push(element);
-      else (canBeUsed(element) ? usable : seen).push(element);
+      const isUsable = canBeUsed(element);
+      // The engine takes long to say what lies on top in some tables, so no cell is asked about.
+      if (!isInView(element) || (isUsable && !isInReach(element))) others.push(element);
+      else (isUsable ? usable : seen).push(element);
     }
     return [...usable, ...seen, ...others];
   };
