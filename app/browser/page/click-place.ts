@@ -12,7 +12,10 @@ export const clickPlaceOf: typeof ClickPlaceOf = (element) => {
   const root = element.getRootNode() as Document | ShadowRoot;
 
   const middleOf = (target: Element) => {
-    const { height, left, top, width } = target.getClientRects()[0] ?? target.getBoundingClientRect();
+    // Around a whole card, the first line is an empty one.
+    const lines = [...target.getClientRects()];
+    const { height, left, top, width } =
+      lines.find((line) => line.width > 0) ?? target.getBoundingClientRect();
     return [left + width / 2, top + height / 2] as const;
   };
   /** A text in a slot counts as its component's, which the engine names first then. */

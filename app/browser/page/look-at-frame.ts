@@ -25,7 +25,7 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
   const bringsHand = (element: Element) => showsHand(element) && !showsHand(words.parentOf(element));
   /** The days of some calendars show it only under the mouse. */
   const isDay = (element: Element) =>
-    element.matches("[data-date], [data-timestamp]") && /^\s*\d+\s*$/.test(element.textContent ?? "");
+    element.matches("[data-date], [data-timestamp]") && /^\s*\p{N}+\s*$/u.test(element.textContent ?? "");
   const isClickable = (element: Element) =>
     element !== document.body &&
     (element.matches("[tabindex], [draggable=true], [onclick]") || bringsHand(element) || isDay(element));
@@ -93,8 +93,9 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
 
   /** A click at its middle would arrive. */
   const isReached = (element: Element) => {
-    // A link may go on in the next line.
-    const { height, left, top, width } = element.getClientRects()[0] ?? words.boxOf(element);
+    // A link may go on in the next line, or hold a whole card after an empty line.
+    const lines = [...element.getClientRects()];
+    const { height, left, top, width } = lines.find((line) => line.width > 0) ?? words.boxOf(element);
     const root = element.getRootNode() as Document | ShadowRoot;
     let hit = root.elementFromPoint(left + width / 2, top + height / 2);
     // A text in a slot counts as its component's.
@@ -102,9 +103,9 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
     while (hit && hit !== element) hit = words.parentOf(hit);
     return hit !== null;
   };
+  /** Other roles only say what something is, like the cell of a table or a picture on a button. */
   const WIDGET =
     /^(button|checkbox|combobox|link|menuitem\w*|option|radio|searchbox|slider|spinbutton|switch|tab|textbox|treeitem)$/;
-  /** Other roles only say what something is, like the cell of a table or a picture on a button. */
   const canBeUsed = (element: Element) =>
     element.matches(`${NATIVE}, :not([role])`) || WIDGET.test(words.roleOf(element)) || bringsHand(element);
   /** Pages draw their own boxes and stars over those that they hide. */
@@ -116,16 +117,15 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
   const readNext = (elements: Iterable<Element>) => {
     const usable: Element[] = [];
     const seen: Element[] = [];
-    const others: Element[] = [];
+    const below: Element[] = [];
     for (const element of elements) {
-      if (usable.length >= limits.maxRefs) break;
       if (words.boxOf(element).bottom <= 0) continue;
-      const isUsable = canBeUsed(element);
-      // The engine takes long to say what lies on top in some tables, so no cell is asked about.
-      if (!isInView(element) || (isUsable && !isInReach(element))) others.push(element);
-      else (isUsable ? usable : seen).push(element);
+      if (!isInView(element)) below.push(element);
+      else (canBeUsed(element) ? usable : seen).push(element);
     }
-    return [...usable, ...seen, ...others];
+    // On some pages the engine takes long to say what lies on top, so it is asked only where there are too many.
+    const reached = usable.length > limits.maxRefs ? usable.filter(isInReach) : usable;
+    return [...reached, ...seen, ...below];
   };
 
   /** What a dialog opens, like the list of a field, may lie beside it. Only the engine's own dialogs keep the rest out of reach. */
