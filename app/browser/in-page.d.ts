@@ -204,6 +204,14 @@ export declare function findOptions(
   text: string,
 ): readonly { readonly name: string; readonly index: number; readonly label: string }[] | null;
 
+/** For a field into which a date or a number has just been written. */
+export declare function watchField(element: PageElement, text: string): WatchedField;
+
+export interface WatchedField {
+  /** Whether it has lost the focus, and what it has made of the text: the text itself where nobody can tell. */
+  read(): { readonly isLeft: boolean; readonly shown: string };
+}
+
 /** Whether the user, who has pressed something in the tab, may have pressed the element. */
 export declare function mayBePressed(element: PageElement): boolean;
 

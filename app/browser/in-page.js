@@ -22,4 +22,5 @@ export * from "./page/scroll-containers.ts";
 export * from "./page/select-old-text.ts";
 export * from "./page/state-of-field.ts";
 export * from "./page/viewport.ts";
+export * from "./page/watch-field.ts";
 export * from "./page/watch-presses.ts";

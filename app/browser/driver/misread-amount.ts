@@ -19,7 +19,7 @@ export function rewriteMisread(text: string, shown: string): string | null {
 }
 
 /** Up to one of its signs or to the end: cents may follow, grams, or minutes. */
-function beginsWith(shown: string, whole: number): boolean {
+export function beginsWith(shown: string, whole: number): boolean {
   const parts = `0${shown.replace(/^[^\d.,]+/, "")}`.split(/\D+/);
   return parts.some((_, index) => Number(parts.slice(0, index + 1).join("")) === whole);
 }

@@ -26,11 +26,12 @@ export const beginWriting: typeof BeginWriting = (element, text) => {
    * A mask may have fitted a date or an amount into what stood there, but reads whole what is pasted. Where only the end is left, or
    * nothing, the page has taken the rest. From a full box for one digit, pages go on to the next one, where an old digit may stand, and
    * from the last one elsewhere. But they also go on from a field that they have read, and may have written something else there.
-   * An amount that is gone has been refused: some fields believe cents only when a key or a paste has brought them.
+   * An amount that is gone has been refused, and so has what was meant for a field for numbers: some believe only what a key or a paste
+   * has brought them.
    */
   const needsPaste = (input: HTMLInputElement) => {
     const [digits, shown] = [digitsOf(text), digitsOf(input.value)];
-    const isRefused = !shown && /^\D*\d+[.,]\d\d?\D*$/.test(text);
+    const isRefused = !shown && (input.role === "spinbutton" || /^\D*\d+[.,]\d\d?\D*$/.test(text));
     if (digits.endsWith(shown) && !isRefused) return false;
     const focused = focusedField();
     return focused === input || (focused !== null && digits.startsWith(shown) && !isSpread(input));
