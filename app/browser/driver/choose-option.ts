@@ -1,0 +1,29 @@
+import type { ElementHandle } from "playwright-core";
+import { DesktopBrowserError } from "../desktop-browser-error.ts";
+import { findOptions } from "../in-page.js";
+import { ACTION_TIMEOUT_MS } from "./driver-connection.ts";
+
+/** Given a text, the client takes the first option that has it as its words or as its hidden value, which for "2" may be the option "1". */
+export async function chooseOption(element: ElementHandle, text: string): Promise<void> {
+  const options = await element.evaluate(findOptions, text);
+  // The client would choose in the hidden list behind it.
+  if (!options) throw drawn();
+  const [option] = options;
+  if (options.length > 1) throw unclear(options.map(({ name }) => name));
+  // The list may still be loading. Codes, like that of a country, are known without being read.
+  const unseen = /^\s*\d+\s*$/.test(text) ? { label: text } : text;
+  const chosen = option ? { index: option.index, label: option.label } : unseen;
+  await element.selectOption(chosen, { timeout: ACTION_TIMEOUT_MS });
+}
+
+function drawn(): DesktopBrowserError {
+  const message = "The page draws this list itself. Click it, observe the page, and click the option there.";
+  const details = { outcome: "not_started", retryable: false, recovery: "observe" } as const;
+  return new DesktopBrowserError("INVALID_REQUEST", message, 400, details);
+}
+
+function unclear(names: readonly string[]): DesktopBrowserError {
+  const message = `Several options may be meant. Write one out: ${names.slice(0, 10).join(" | ")}`;
+  const details = { outcome: "not_started", retryable: false, recovery: "observe" } as const;
+  return new DesktopBrowserError("INVALID_REQUEST", message, 400, details);
+}
