@@ -84,8 +84,8 @@ export async function assertFiguresTaken(
   const hasTaken = isTaken(text, shown);
   if (hasTaken && !isLeft) return;
   forget(driver);
-  // Buttons and keys for one more, and the days of many calendars, leave the focus where it is.
-  const isChanged = !isLeft && action !== "enter";
+  // Buttons and keys for one more, and the days of many calendars, leave the focus where it is. Enter may reckon, or show the next cell.
+  const isChanged = !isLeft && (action !== "enter" || isNumber(text));
   const mayBeSent = action === "enter" && !hasDigits(shown);
   if (!hasTaken && !isChanged && !mayBeSent) throw misread(text, shown, CONSEQUENCES[action]);
 }

@@ -1,5 +1,5 @@
-/** With one or two digits after its last sign, and perhaps signs between its thousands. */
-const AMOUNT = /^\W*(\d+|\d{1,3}(?:[.,]\d{3})+)([.,])(\d\d?)\W*$/;
+/** With one or two digits after its last sign, and perhaps signs or blanks between its thousands. */
+const AMOUNT = /^\W*(\d+|\d{1,3}(?:[.,'’\s]\d{3})+)([.,])(\d\d?)\W*$/;
 
 export function isAmount(text: string): boolean {
   return AMOUNT.test(text);
