@@ -187,6 +187,8 @@ export interface Writing {
   field(): PageElement | null;
   /** Once it is there. */
   finish(): void;
+  /** Also when it has come to nothing. */
+  end(): void;
 }
 
 /** For the client to write over. Editors know their selection only a moment later, and would keep a part of the old text. */

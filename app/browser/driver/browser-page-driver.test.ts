@@ -804,7 +804,8 @@ describe("an action", () => {
 
   it("empties no field with a text that it can't read, and says how to write it", async () => {
     const tab = await browser.open(`
-      <input type="date" id="day" aria-label="Day" value="2026-12-24"><input type="number" id="sum" aria-label="Sum" value="5">`);
+      <input type="date" id="day" aria-label="Day" value="2026-12-24"><input type="number" id="sum" aria-label="Sum" value="5">
+      <input id="note" aria-label="Note">`);
     const seen = await tab.look("dom");
     const fill = (name: string, text: string) => tab.act({ action: "fill", ref: seen.ref(name), text });
     const refusal = {
@@ -814,7 +815,9 @@ describe("an action", () => {
     };
     await expect(fill("Day", "04.02.2027")).rejects.toMatchObject(refusal);
     await expect(fill("Sum", "12,50")).rejects.toMatchObject(refusal);
-    expect(await tab.evaluate("[day.value, sum.value]")).toEqual(["2026-12-24", "5"]);
+    await tab.act({ action: "click", ref: seen.ref("Note") });
+    await fill("Note", "12,50");
+    expect(await tab.evaluate("[day.value, sum.value, note.value]")).toEqual(["2026-12-24", "5", "12,50"]);
     await fill("Day", "2027-02-04");
     await fill("Sum", " 12.50 ");
     expect(await tab.evaluate("[day.value, sum.value]")).toEqual(["2027-02-04", "12.50"]);
