@@ -715,7 +715,8 @@ describe("an action", () => {
         guests.onblur = () => { guests.value = Math.min(guests.value, 20); };
         pieces.oninput = () => { pieces.value = ""; };
         pieces.onpaste = (event) => { pieces.value = event.clipboardData.getData("text/plain"); };
-        more.onmousedown = (event) => { event.preventDefault(); pieces.value++; };
+        more.onmousedown = (event) => event.preventDefault();
+        more.onclick = () => { pieces.value++; };
         pieces.onkeydown = ({ key }) => { if (key === "ArrowUp") pieces.value++; };
         code.oninput = () => { [code.value, next.value] = code.value; next.focus(); };
         sent = [];
@@ -729,9 +730,9 @@ describe("an action", () => {
     await fill("Guests", "30");
     await expect(press("Send")).rejects.toMatchObject(refusal("shows 20 for 30."));
     await fill("Pieces", "3");
-    await press("More");
-    await fill("Pieces", "3");
     await tab.act({ action: "press", key: "ArrowUp" });
+    await fill("Pieces", "3");
+    await press("More");
     await fill("Code", "47");
     await press("Send");
     expect(await tab.evaluate("sent")).toEqual(["20", "4", "47"]);
