@@ -24,6 +24,7 @@ export function beginsWith(shown: string, whole: number): boolean {
   return parts.some((_, index) => Number(parts.slice(0, index + 1).join("")) === whole);
 }
 
-function numberIn(words: string): number {
+/** Of all its digits, whatever stands between them. */
+export function numberIn(words: string): number {
   return Number(words.replace(/\D/g, ""));
 }
