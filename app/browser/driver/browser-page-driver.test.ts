@@ -729,6 +729,9 @@ describe("an action", () => {
     await expect(fill("Phone", "+1 202 555 0143")).rejects.toMatchObject(refusal("shows +1 202 555  for"));
     await fill("Guests", "30");
     await expect(press("Send")).rejects.toMatchObject(refusal("shows 20 for 30."));
+    await fill("Guests", "3");
+    // Its user writes on.
+    await tab.view.page.devTools.send("Input.insertText", { text: "0" });
     await fill("Pieces", "3");
     await tab.act({ action: "press", key: "ArrowUp" });
     await fill("Pieces", "3");
