@@ -224,11 +224,9 @@ class PageAction {
     if (EDITS.includes(request.action)) this.#driver.editedAt = this.#driver.clock.monotonic();
     switch (request.action) {
       case "click":
-        await this.#click(request.button, 0);
-        await acceptPressedFigures(this.#driver);
-        break;
       case "hold":
-        await this.#click(request.button, request.durationMs);
+        await this.#click(request.button, request.action === "hold" ? request.durationMs : 0);
+        await acceptPressedFigures(this.#driver);
         break;
       case "hover":
         await this.#hover();
