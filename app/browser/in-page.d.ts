@@ -185,8 +185,8 @@ export declare function beginWriting(element: PageElement, text: string): Writin
 export interface Writing {
   /** Where the text belongs now, or null when it can't stand there. */
   field(): PageElement | null;
-  /** Once it is there. */
-  finish(): void;
+  /** Once it is there. Answers with what the field shows, unless a page that spreads a code over more fields has gone on to them. */
+  finish(): string;
   /** Also when it has come to nothing. */
   end(): void;
 }
