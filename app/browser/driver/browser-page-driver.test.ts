@@ -992,6 +992,15 @@ describe("an action", () => {
       "2",
     ],
     ["what the user sees of it", "S", `<option value="1" hidden>S<option value="2" label="S">Small`, "2"],
+    [
+      "a month by its number, where a page counts from 0",
+      "07",
+      "January February March April May June July August September October November December"
+        .split(" ")
+        .map((month, index) => `<option value="${index}">${month}`)
+        .join(""),
+      "6",
+    ],
     ["by a code", "CH", `<option value="AT">Austria<option value="CH">Switzerland`, "CH"],
     [
       "in a group",
@@ -1024,7 +1033,9 @@ describe("an action", () => {
       <input role="combobox" aria-label="City" oninput="setTimeout(() => { offer.hidden = false }, 300)">
       <ul id="offer" hidden style="position: absolute; margin: 0"><li>Bern, Switzerland</ul>
       <p style="margin-top: 100px"><input aria-label="Pieces" oninput="setTimeout(() => { saved = this.value }, 300)">
-      <button onclick="document.title = saved">Order</button><script>let saved = "old"</script>`;
+      <button onclick="document.title = saved">Order</button><script>let saved = "old"</script>
+      <p style="position: relative"><input aria-label="Nickname">
+        <span style="position: absolute; top: 100%; left: 0"><b>Ann</b> is free.</span>`;
     // Where nobody watches, the mouse takes no time.
     const tab = await browser.open(html, { isVisible: false });
     const fillAndOrder = async (name: string, text: string) => {
@@ -1044,6 +1055,7 @@ describe("an action", () => {
     // Whoever does the same again means it.
     await isRefused();
     await fillAndOrder("City", "Bern");
+    await fillAndOrder("Nickname", "Ann");
     await fillAndOrder("Pieces", "5");
     expect(await tab.evaluate("document.title")).toBe("5");
   });
