@@ -123,8 +123,12 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
       if (!isInView(element)) below.push(element);
       else (canBeUsed(element) ? usable : seen).push(element);
     }
-    // On some pages the engine takes long to say what lies on top, so it is asked only where there are too many.
-    const reached = usable.length > limits.maxRefs ? usable.filter(isInReach) : usable;
+    if (usable.length <= limits.maxRefs) return [...usable, ...seen, ...below];
+    // On some pages the engine takes long to say what lies on top, so it is asked only until there are enough.
+    const reached: Element[] = [];
+    for (const element of usable) {
+      if (reached.length < limits.maxRefs && isInReach(element)) reached.push(element);
+    }
     return [...reached, ...seen, ...below];
   };
 
