@@ -1001,6 +1001,12 @@ describe("an action", () => {
         .join(""),
       "6",
     ],
+    [
+      "that stands in two groups",
+      "Peru",
+      `<optgroup label="Often"><option value="PE">Peru</optgroup><optgroup label="All"><option value="PE">Peru`,
+      "PE",
+    ],
     ["by a code", "CH", `<option value="AT">Austria<option value="CH">Switzerland`, "CH"],
     [
       "in a group",

@@ -14,7 +14,10 @@ export const findOptions: typeof FindOptions = (element, text) => {
     });
   const find = (isMeant: (words: string) => boolean) => {
     const found = named.filter(({ label, name }) => isMeant(label) || isMeant(name));
-    return found.filter(({ name }, place) => found.findIndex((each) => each.name === name) === place);
+    // Some pages offer the usual countries once more, in a group of their own.
+    const isFirst = ({ label, name, value }: (typeof named)[number], place: number) =>
+      found.findIndex((each) => each.name === name || (each.value === value && value !== label)) === place;
+    return found.filter(isFirst);
   };
   const exact = find((words) => squeeze(words) === squeeze(text));
   if (exact.length || !/^\s*\d+\s*$/.test(text)) return exact;
