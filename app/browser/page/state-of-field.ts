@@ -29,7 +29,9 @@ export const stateOfField: typeof StateOfField = (next) => {
       below?.closest("ul, ol, [role=listbox]") || (below && getComputedStyle(below).cursor === "pointer");
     if (!isOption && field.autocomplete !== "off") return false;
     while (below && !/absolute|fixed/.test(getComputedStyle(below).position)) below = below.parentElement;
-    if (!below?.childElementCount || below.contains(field) || below.contains(next)) return false;
+    // Of a field inside of a component, the document knows only the component.
+    const isAround = below?.contains(document.activeElement) || below?.contains(next);
+    if (!below?.childElementCount || isAround) return false;
     return below.textContent?.toLowerCase().includes(text);
   };
   const isOpen = field.closest("[role=combobox]")?.getAttribute("aria-expanded") === "true";
