@@ -1058,6 +1058,10 @@ describe("an action", () => {
     const seen = await tab.look("dom");
     await tab.act({ action: "fill", ref: seen.ref("City"), text: "Ber" });
     await tab.act({ action: "click", ref: seen.ref("Bern, Switzerland") });
+    // A look right after the text sees it, too.
+    await tab.evaluate("offer.hidden = true");
+    await tab.act({ action: "fill", ref: (await tab.look("dom")).ref("City"), text: "Bern" });
+    expect((await tab.look("dom")).text).toContain("Bern, Switzerland");
     // Whoever does the same again means it.
     await isRefused();
     await fillAndOrder("City", "Bern");

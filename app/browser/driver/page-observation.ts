@@ -18,6 +18,7 @@ import {
 import type { BrowserPageDriver } from "./browser-page-driver.ts";
 import { ACTION_TIMEOUT_MS } from "./driver-connection.ts";
 import { MARK_LENGTH } from "./element-anchors.ts";
+import { waitForList } from "./field-done.ts";
 import type {
   BrowserElementRef,
   BrowserObservationResult,
@@ -96,6 +97,7 @@ function look(
   return driver.run(run, async (page) => {
     const isConsistent = ({ observation }: BrowserObservationResult) =>
       observation.consistency === "consistent";
+    await waitForList(driver, page);
     const first = await lookOnce(driver, page, run, mode);
     const { documentEpoch, restless } = driver;
     const isRestless = restless?.documentEpoch === documentEpoch && clock.monotonic() < restless.until;
@@ -229,7 +231,8 @@ interface SeenFrame {
 
 /** The text and its references alone. */
 export function snapshot(driver: BrowserPageDriver, run: BrowserRun): Promise<BrowserSnapshot> {
-  return driver.run(run, async () => {
+  return driver.run(run, async (page) => {
+    await waitForList(driver, page);
     const generation = run.presentGeneration();
     const taken = await takeSnapshot(driver, generation);
     if (run.presentGeneration() !== generation) throw changedDuringInspection();
