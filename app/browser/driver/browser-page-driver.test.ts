@@ -1384,6 +1384,13 @@ describe("an action", () => {
     expect((await tab.look("dom")).text).toContain("a.txt");
   });
 
+  it("takes a file chooser that comes after its click for the agent's, too", async () => {
+    const tab = await browser.open(`<button onclick="setTimeout(() => file.click(), 200)">Attach</button>
+      <input type="file" id="file" hidden>`);
+    await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Attach") });
+    await vi.waitFor(() => expect(tab.driver.pendingFileChooser).toMatchObject({ multiple: false }));
+  });
+
   it("tells whether the wheel has moved anything", async () => {
     // The field's name hides the way up from the form.
     const tab = await browser.open(`<form style="height: 1000px"><input name="parentElement">Long</form>`);

@@ -31,6 +31,8 @@ const PULL_PX = 12;
 const PAST_MIDDLE_PX = 3;
 /** What the client may take to find the element behind a file chooser. */
 const CHOOSER_MS = 1000;
+/** In which a page may still come to ask for a file, after it has asked its server for example. The user would wonder at it. */
+const LATE_CHOOSER_MS = 1000;
 /** Of the actions that the keyboard or the client do; for the others the mouse tells. */
 const EDITS = ["fill", "select", "press"];
 const MOUSE_ACTIONS = ["click", "hover", "scroll", "hold", "drag"];
@@ -209,7 +211,7 @@ class PageAction {
       };
     } finally {
       stopListening();
-      page.off("filechooser", onFileChooser);
+      driver.clock.after(LATE_CHOOSER_MS, () => page.off("filechooser", onFileChooser));
       await this.#mouse.end();
     }
   }
