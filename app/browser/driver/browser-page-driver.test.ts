@@ -1030,6 +1030,8 @@ describe("an action", () => {
     await expect(tab.act({ action: "select", ref: seen.ref("Time"), text: "10:00" })).rejects.toMatchObject({
       message: "Several options may be meant. Write one out: Monday: 10:00 | Tuesday: 10:00",
     });
+    const missing = tab.act({ action: "select", ref: seen.ref("Time"), text: "Wednesday" });
+    await expect(missing).rejects.toThrow('The list has no option "Wednesday".');
     const drawn = tab.act({ action: "select", ref: seen.ref("Colour"), text: "Blue" });
     await expect(drawn).rejects.toThrow("The page draws this list itself.");
   });

@@ -1,7 +1,10 @@
 import type { ElementHandle } from "playwright-core";
 import { DesktopBrowserError } from "../desktop-browser-error.ts";
 import { findOptions } from "../in-page.js";
-import { ACTION_TIMEOUT_MS } from "./driver-connection.ts";
+import { ACTION_TIMEOUT_MS, clientWords } from "./driver-connection.ts";
+
+/** In which a list has loaded what it offers, mostly after a choice in another one. */
+const LOADING_MS = 3000;
 
 /** Given a text, the client takes the first option that has it as its words or as its hidden value, which for "2" may be the option "1". */
 export async function chooseOption(element: ElementHandle, text: string): Promise<void> {
@@ -13,7 +16,16 @@ export async function chooseOption(element: ElementHandle, text: string): Promis
   // The list may still be loading. Codes, like that of a country, are known without being read.
   const unseen = /^\s*\d+\s*$/.test(text) ? { label: text } : text;
   const chosen = option ? { index: option.index, label: option.label } : unseen;
-  await element.selectOption(chosen, { timeout: ACTION_TIMEOUT_MS });
+  const timeout = option ? ACTION_TIMEOUT_MS : LOADING_MS;
+  await element.selectOption(chosen, { timeout }).catch((error) => {
+    throw clientWords(error).includes("did not find some options") ? missing(text) : error;
+  });
+}
+
+function missing(text: string): DesktopBrowserError {
+  const message = `The list has no option "${text.slice(0, 80)}". Observe the page, and write one out as it stands there.`;
+  const details = { outcome: "not_started", retryable: false, recovery: "observe" } as const;
+  return new DesktopBrowserError("INVALID_REQUEST", message, 400, details);
 }
 
 function drawn(): DesktopBrowserError {
