@@ -316,6 +316,11 @@ describe("an observation", () => {
       `table: row: API | img "Included" | img "Missing"`,
     ],
     [
+      "which seat of a plan it is",
+      `<p><svg><g style="cursor: pointer"><rect width="20" height="20" /><title>12C</title></g></svg>`,
+      'clickable "12C"',
+    ],
+    [
       "a formula",
       "It is <math><mn>2</mn><mfrac><mn>1</mn><mn>2</mn></mfrac><msup><mn>10</mn><mn>−3</mn></msup><msqrt><mn>16</mn></msqrt></math> m.",
       "It is [math: 2\\frac{1}{2}10^{−3}\\sqrt{16}] m.",

@@ -126,9 +126,9 @@ export const elementWords: typeof ElementWordsMaker = () => {
     return standard === undefined ? "" : element.value || standard;
   };
 
-  /** A tick may say what it means in its title only. Titles further in belong to parts of a drawing. */
+  /** A tick may say what it means in its title only. Titles further in belong to parts of a drawing, like the seats of a plan. */
   const textOfDrawing = (element: Element) =>
-    element.localName === "svg" ? (element.querySelector(":scope > title")?.textContent ?? "") : "";
+    element instanceof SVGElement ? (element.querySelector(":scope > title")?.textContent ?? "") : "";
 
   const firstOf = (element: Element, ...ways: readonly ((element: Element) => string | null)[]) => {
     for (const way of ways) {
