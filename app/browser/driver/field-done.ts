@@ -1,5 +1,5 @@
 import type { Page as ClientPage, ElementHandle } from "playwright-core";
-import { sleep } from "../../core/clock.ts";
+import { inTime, sleep } from "../../core/clock.ts";
 import { DesktopBrowserError } from "../desktop-browser-error.ts";
 import { stateOfField } from "../in-page.js";
 import type { BrowserPageDriver } from "./browser-page-driver.ts";
@@ -28,9 +28,10 @@ export async function assertFieldDone(
 
 /** A look right after the last key would miss the list, and a press after that look isn't held back. */
 export async function waitForList({ clock, editedAt }: BrowserPageDriver, page: ClientPage): Promise<void> {
-  while (clock.monotonic() < editedAt + DONE_AFTER_MS.searches) {
-    const state = await page.evaluate(stateOfField, null).catch(() => "rests");
-    if (state !== "searches") return;
+  const mayCome = async () => (await page.evaluate(stateOfField, null).catch(() => "rests")) === "searches";
+  const end = editedAt + DONE_AFTER_MS.searches;
+  // A page that hangs never answers.
+  while (clock.monotonic() < end && (await inTime(clock, DONE_AFTER_MS.searches, mayCome(), () => false))) {
     await sleep(clock, LOOK_AGAIN_MS);
   }
 }
