@@ -1398,6 +1398,29 @@ describe("an action", () => {
     await vi.waitFor(() => expect(tab.driver.pendingFileChooser).toMatchObject({ multiple: false }));
   });
 
+  it("leaves the user the file chooser of an own press, also right after a click and beside a step that has ended", async () => {
+    const tab = await browser.open('<button>Other</button><input type="file" id="file">');
+    let pressedAt = Number.NEGATIVE_INFINITY;
+    tab.user = { ...NOBODY, hasPressedSince: (time) => pressedAt > time };
+    await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Other") });
+    if (!tab.driver.transport) throw new Error("Nobody is connected.");
+    tab.driver.transport.guard = () => {
+      throw new Error("The step has ended.");
+    };
+    const { x, y } = (await tab.evaluate("file.getBoundingClientRect().toJSON()")) as {
+      x: number;
+      y: number;
+    };
+    const place = { x: x + 9, y: y + 9, button: "left", clickCount: 1 };
+    const { devTools } = tab.view.page;
+    await devTools.send("Input.dispatchMouseEvent", { ...place, type: "mousePressed" });
+    pressedAt = performance.now();
+    await wait(100);
+    await devTools.send("Input.dispatchMouseEvent", { ...place, type: "mouseReleased" });
+    await vi.waitFor(() => expect(browser.questions).toHaveLength(1));
+    expect(tab.driver.pendingFileChooser).toBeNull();
+  });
+
   it("tells whether the wheel has moved anything", async () => {
     // The field's name hides the way up from the form.
     const tab = await browser.open(`<form style="height: 1000px"><input name="parentElement">Long</form>`);

@@ -33,6 +33,8 @@ const PAST_MIDDLE_PX = 3;
 const CHOOSER_MS = 1000;
 /** In which a page may still come to ask for a file, after it has asked its server for example. The user would wonder at it. */
 const LATE_CHOOSER_MS = 1000;
+/** A button is seldom let go sooner, and only then does the page ask. */
+const USER_CHECK_MS = 20;
 /** Of the actions that the keyboard or the client do; for the others the mouse tells. */
 const EDITS = ["fill", "select", "press"];
 const MOUSE_ACTIONS = ["click", "hover", "scroll", "hold", "drag"];
@@ -211,8 +213,17 @@ class PageAction {
       };
     } finally {
       stopListening();
-      driver.clock.after(LATE_CHOOSER_MS, () => page.off("filechooser", onFileChooser));
+      this.#awaitLateChooser().finally(() => page.off("filechooser", onFileChooser));
       await this.#mouse.end();
+    }
+  }
+
+  /** Who presses meanwhile asks for a file of their own. */
+  async #awaitLateChooser(): Promise<void> {
+    const { clock } = this.#driver;
+    const begunAt = clock.monotonic();
+    while (clock.monotonic() < begunAt + LATE_CHOOSER_MS && !this.#user.hasPressedSince(begunAt)) {
+      await sleep(clock, USER_CHECK_MS);
     }
   }
 
