@@ -1025,6 +1025,17 @@ describe("an action", () => {
     expect(await tab.evaluate("document.querySelector('select').value")).toBe(value);
   });
 
+  it("chooses from what a list offers when it is no longer locked", async () => {
+    const tab = await browser.open(`<select aria-label="City" id="city" disabled><option>Bonn</select>`);
+    const ref = (await tab.look("dom")).ref("City");
+    await tab.evaluate(`setTimeout(() => {
+      city.innerHTML = "<option>Choose<option>Bonn";
+      city.disabled = false;
+    }, 300); 0`);
+    await tab.act({ action: "select", ref, text: "Bonn" });
+    expect(await tab.evaluate("city.selectedIndex")).toBe(1);
+  });
+
   it("asks which option is meant where several may be, and chooses none behind a drawn list", async () => {
     const day = (name: string) => `<optgroup label="${name}"><option>9:00<option>10:00</optgroup>`;
     const tab = await browser.open(`

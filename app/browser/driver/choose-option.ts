@@ -8,6 +8,8 @@ const LOADING_MS = 3000;
 
 /** Given a text, the client takes the first option that has it as its words or as its hidden value, which for "2" may be the option "1". */
 export async function chooseOption(element: ElementHandle, text: string): Promise<void> {
+  // Many lists are locked while they load, and still hold what they offered before.
+  await element.waitForElementState("enabled", { timeout: ACTION_TIMEOUT_MS });
   const options = await element.evaluate(findOptions, text);
   // The client would choose in the hidden list behind it.
   if (!options) throw drawn();
