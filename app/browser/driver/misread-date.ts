@@ -1,4 +1,4 @@
-import { isAmount, numberIn } from "./misread-amount.ts";
+import { beginsWith, isAmount, numberIn } from "./misread-amount.ts";
 
 const MONTHS = [
   ...["jan", "feb", "mar|mär", "apr", "may|mai", "jun"],
@@ -29,13 +29,15 @@ export function isOtherMoment(text: string, shown: string): boolean {
   // Some fields add a PM to 2:30.
   const readings = /(?<!\d)\d:\d\d$/.test(text) ? [shown, shown.replace(/\s*pm\b/i, "")] : [shown];
   // Sheets of working hours make 1.5 of 1:30.
-  const isDuration = /^\d+:\d\d$/.test(text) && isAmount(shown);
+  const isDuration =
+    /^\d+:\d\d$/.test(text) && isAmount(shown) && beginsWith(shown, Number.parseInt(text, 10));
   return isMoment(text) && !isDuration && readings.every((reading) => isOther(text, reading));
 }
 
 function isOther(text: string, shown: string): boolean {
-  // Without its signs, or cut off.
-  if (/^[^\p{L}\d]*\d+[^\p{L}\d]*$/u.test(shown)) return numberIn(text) !== numberIn(shown);
+  // Without its signs, or cut off. 830 is no time, but a number of hours.
+  if (/^[^\p{L}\d]*\d+[^\p{L}\d]*$/u.test(shown))
+    return !/\d{4}/.test(shown) || numberIn(text) !== numberIn(shown);
   const [from, to] = [arrange(numberMonths(text)), arrange(shown)];
   const [meant, read] = [figuresIn(from), figuresIn(to)];
   // In 3/7/2027 only the page knows which one is the month, but it doesn't make 7/3/2027 of it.
