@@ -211,7 +211,7 @@ export declare function watchField(element: PageElement, text: string): WatchedF
 
 export interface WatchedField {
   /** Whether it has lost the focus, and what it has made of the text: the text itself where nobody can tell. */
-  read(): { readonly isLeft: boolean; readonly shown: string };
+  read(): { readonly isLeft: boolean; readonly isInForm: boolean; readonly shown: string };
 }
 
 /** Whether the user, who has pressed something in the tab, may have pressed the element. */
