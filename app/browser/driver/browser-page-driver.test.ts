@@ -719,7 +719,7 @@ describe("an action", () => {
       <input aria-label="Phone" maxlength="11"><input aria-label="Guests"><input aria-label="Pieces" role="spinbutton">
       <button id="more">More</button><input aria-label="Code"><input><button id="send">Send</button><script>
         const [, guests, pieces, code, next] = document.querySelectorAll("input");
-        guests.onblur = () => { guests.value = Math.min(guests.value, 20); };
+        guests.onchange = () => { guests.value = Math.min(guests.value, 20); };
         pieces.oninput = () => { pieces.value = ""; };
         pieces.onpaste = (event) => { pieces.value = event.clipboardData.getData("text/plain"); };
         more.onmousedown = (event) => event.preventDefault();
@@ -735,6 +735,9 @@ describe("an action", () => {
     const refusal = (words: string) => ({ message: expect.stringContaining(words) });
     await expect(fill("Phone", "+1 202 555 0143")).rejects.toMatchObject(refusal("shows +1 202 555  for"));
     await fill("Guests", "30");
+    await expect(press("Send")).rejects.toMatchObject(refusal("shows 20 for 30."));
+    await fill("Guests", "30");
+    await tab.act({ action: "press", key: "Enter" });
     await expect(press("Send")).rejects.toMatchObject(refusal("shows 20 for 30."));
     await fill("Guests", "3");
     // Its user writes on.

@@ -82,11 +82,12 @@ export async function assertFiguresTaken(
   const { text } = filledFigures;
   const { isLeft, isInForm, shown } = await read(filledFigures);
   const hasTaken = isTaken(text, shown);
-  if (hasTaken && !isLeft) return;
+  // Enter may have sent a form. Elsewhere it may reckon, or show the next cell: what it has made of the number counts once it is left.
+  const isOpen = action === "enter" && isNumber(text) && !isInForm;
+  if (!isLeft && (hasTaken || isOpen)) return;
   keep(driver, null);
-  // Buttons and keys for one more, and the days of many calendars, leave the focus where it is. Enter does, too, but may have sent a
-  // form. Elsewhere it may reckon, or show the next cell.
-  const isChanged = !isLeft && (action !== "enter" || (isNumber(text) && !isInForm));
+  // Buttons and keys for one more, and the days of many calendars, leave the focus where it is.
+  const isChanged = !isLeft && action !== "enter";
   const mayBeSent = action === "enter" && !hasDigits(shown);
   if (!hasTaken && !isChanged && !mayBeSent) throw misread(text, shown, CONSEQUENCES[action]);
 }
