@@ -59,11 +59,6 @@ function artifactRules(allowRemoteResources: boolean, isWithinBudget: () => bool
   };
 }
 
-/** The partition's document ends with the surface. */
-export function releaseLegacySession({ previewSession }: NativeWorkbenchSurfaceRecord): void {
-  previewSession.stopServing(NATIVE_WORKBENCH_ARTIFACT_SCHEME);
-}
-
 function documentHeaders(allowRemoteResources: boolean): Record<string, string> {
   return {
     "content-type": "text/html; charset=utf-8",

@@ -2,12 +2,6 @@ import { recordOf } from "../../core/record.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { openIsolatedWorld } from "./isolated-world.ts";
 
-/** An element that a plain snapshot has named. */
-export interface BrowserElementAnchor {
-  readonly objectId: string;
-  readonly documentGeneration: number;
-}
-
 /** The document may have changed: what the agent knows of its elements is no longer good. */
 export function invalidateBrowserAnchors(record: NativeWorkbenchSurfaceRecord): void {
   record.pageDriver?.invalidate();

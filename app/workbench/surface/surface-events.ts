@@ -11,6 +11,18 @@ export interface BrowserNavigationError {
   readonly message: string;
 }
 
+/** Why a tab holds no document. `toldFailure` makes of it what others are told. */
+export interface FailedNavigation {
+  /** Whole, as somebody may try it again. */
+  readonly address: string;
+  /** "ERR_…", as the engine names it, or one of our own. */
+  readonly code: string;
+  readonly errorCode?: number;
+  readonly message: string;
+  /** A form was on its way there. */
+  readonly sentForm: boolean;
+}
+
 export interface NativeWorkbenchResult {
   readonly ok: boolean;
   /** In upper snake case. */

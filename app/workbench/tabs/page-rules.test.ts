@@ -268,7 +268,7 @@ it.each([
     const version = kind === "artifact-html" ? 1 : 4;
     const surface = {
       annotation: { picker: { isActive: false } },
-      browserFindQuery: "",
+      find: { query: "" },
       kind,
       version,
     } as const;

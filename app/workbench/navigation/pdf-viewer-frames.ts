@@ -2,8 +2,8 @@ import { inTime } from "../../core/clock.ts";
 import { httpUrl } from "../../core/http-url.ts";
 import type { Frame } from "../../platform/pages.ts";
 import type { StorageRequest } from "../../platform/storage.ts";
-import { noteBrowserNavigationFailure } from "../surface/browser-document.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+import { noteBrowserNavigationFailure } from "./browser-document.ts";
 import {
   lineageOf,
   type NativeWorkbenchPdfResourcePolicy,

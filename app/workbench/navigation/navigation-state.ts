@@ -1,56 +1,7 @@
 import { isMadeBySite, isOnTheWeb, toldAddress } from "../../core/http-url.ts";
-import type { NavigationRequest } from "../../platform/pages.ts";
 import { addressOf, belongsToOpener, pageStateOf, toldFailure } from "../surface/browser-targets.ts";
-import { externalProtocolUrl } from "../surface/surface-addresses.ts";
 import type { NativeWorkbenchNavigationState } from "../surface/surface-events.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
-import { reportPrivilegedGatewayBlock, v2TopLevelNavigationAllowed } from "./gateway-isolation.ts";
-
-/**
- * Where a page may go by itself: links, scripts, forms, and the redirects of any server. What the shell loads is judged where
- * it begins.
- */
-export function judgeNavigation(record: NativeWorkbenchSurfaceRecord, request: NavigationRequest): void {
-  const { isRedirect, isTopFrame, url } = request;
-  // What frames load is judged with every other request of the partition.
-  if (!isTopFrame && !isRedirect) return;
-  if (record.version === 1) {
-    // An HTML artifact keeps the document that it came with.
-    if (isRedirect || record.navigation.hasCommitted || url !== record.navigation.documentUrl)
-      request.refuse();
-    return;
-  }
-  // An advert that is passed on from server to server must not end what the user does in the page.
-  if (isTopFrame) {
-    record.annotation.cancel(isRedirect ? "surface-redirect" : "surface-navigation");
-  }
-  const isFromOpener = record.openerTargetRef !== undefined && isMadeBySite(url);
-  if (!isFromOpener && !v2TopLevelNavigationAllowed(record, url)) {
-    request.refuse();
-    if (isRedirect && isTopFrame && record.navigation.load) {
-      record.navigation.load.isRefused = true;
-    }
-    reportPrivilegedGatewayBlock(record, url);
-    if (!isRedirect && record.lastPress.isRecent && externalProtocolUrl(url)) {
-      record.leaveAnswer.staysDuring(record.manager.confirmExternalProtocol(record, url)).catch(() => {});
-    }
-    record.manager.emit(record, "blocked-action", {
-      action: isRedirect ? "redirect" : "navigation",
-      targetUrl: toldAddress(url),
-      reason: "scheme-or-offline-policy",
-    });
-    return;
-  }
-  if (isTopFrame) endPageQuestions(record);
-}
-
-/** A new page begins without the permissions and logins that the old one was asking for. */
-export function endPageQuestions(record: NativeWorkbenchSurfaceRecord): void {
-  record.permissions.rejectPending();
-  record.logins.cancel();
-  record.logins.forgetAttempts();
-}
-
 /** Tells the Control UI where a surface is. A tab that it did not open itself is announced first, once. */
 export function emitNavigationState(record: NativeWorkbenchSurfaceRecord): void {
   const { contents, crashed, disposed, version } = record;
