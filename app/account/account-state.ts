@@ -7,7 +7,7 @@
  * - `reauth_required`: the session is over
  * - `storage_unavailable`: what is stored cannot be read; `errorCode` says why
  */
-export type AccountStatus =
+type AccountStatus =
   | "signed_out"
   | "authorizing"
   | "verifying"

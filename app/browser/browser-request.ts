@@ -19,7 +19,7 @@ interface ElementAim {
 }
 
 /** A point in the pixels of a screenshot that the agent has looked at. Only batches aim like this. */
-export interface BrowserImageAim {
+interface BrowserImageAim {
   readonly ref?: undefined;
   readonly observationId: string;
   readonly imageId: string;

@@ -19,7 +19,7 @@ const RECORD_MAX_BYTES = 65_536;
 export type LogDetail = Readonly<Record<string, unknown>>;
 
 /** The file operations of a rotation, so that a test can hold a log open as Windows does. */
-export interface LogFiles {
+interface LogFiles {
   exists(path: string): boolean;
   /** Replaces what stands there. */
   move(from: string, to: string): void;

@@ -21,7 +21,7 @@ export interface ChooserCard {
   readonly words: Readonly<Record<"path" | "up" | "folder" | "empty" | "more", string>>;
 }
 
-export interface DeskCard {
+interface DeskCard {
   readonly look: "desk";
 }
 

@@ -11,7 +11,7 @@ type Later<T> = T | Promise<T>;
  * How a load ends: with a document, or with the engine's code and number ("ERR_CONNECTION_REFUSED", -102). Headers that
  * speak of an attachment make a download of it.
  */
-export type LoadOutcome =
+type LoadOutcome =
   | {
       readonly status?: number;
       readonly redirects?: readonly string[];

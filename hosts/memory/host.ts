@@ -25,7 +25,6 @@ import { MemoryViews } from "./views.ts";
 import { MemoryWindows } from "./windows.ts";
 import type { World } from "./world.ts";
 
-export { ExitNow } from "../common/exit-now.ts";
 export { chooseEntry } from "./desktop.ts";
 export { MemoryPage, MemoryStorage };
 

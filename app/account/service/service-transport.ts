@@ -5,7 +5,7 @@ import type { ServiceConnections } from "./service-connections.ts";
 /** Far more than the service ever says. */
 const MAX_REPLY = 1024 * 1024;
 
-export interface ServiceRequest {
+interface ServiceRequest {
   readonly method: string;
   readonly url: string;
   readonly headers: Readonly<Record<string, string>>;

@@ -36,7 +36,7 @@ import {
 } from "./start-authority.ts";
 
 /** When and for which profile the user is asked to set the model service up. */
-export interface OnboardingMarks {
+interface OnboardingMarks {
   /** This profile gets onboarding before its first gateway. */
   freshOnboardingProfileKey: string | null;
   /** This profile's user is invited once the Control UI is ready. */

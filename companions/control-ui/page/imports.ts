@@ -12,7 +12,7 @@ export interface Candidate {
   readonly previously_imported: boolean;
 }
 
-export interface ReportItem {
+interface ReportItem {
   readonly kind: string;
   readonly status: "migrated" | "planned" | "skipped" | "error";
   readonly reason: string;

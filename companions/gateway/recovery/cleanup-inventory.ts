@@ -15,7 +15,7 @@ export const CLEANUP_MODES = [
 ] as const;
 export type CleanupMode = (typeof CLEANUP_MODES)[number];
 
-export interface CleanupItem {
+interface CleanupItem {
   readonly kind: string;
   readonly path: string;
   readonly exists: boolean;

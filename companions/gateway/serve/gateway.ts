@@ -55,7 +55,7 @@ interface Launch extends LaunchIdentity {
 /** Ends the start with a line that the shell knows how to read. */
 class StartFailure extends Error {}
 
-export class Gateway {
+class Gateway {
   readonly #options: GatewayOptions;
   readonly #environment: NodeJS.ProcessEnv;
   readonly #control: Control;
@@ -365,7 +365,7 @@ function forgetClosedLaunches({ nonce, ownershipDirectory }: Launch): void {
   }
 }
 
-export interface GatewayOptions {
+interface GatewayOptions {
   readonly port: number;
   readonly config: string;
 }
