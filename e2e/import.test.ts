@@ -125,7 +125,7 @@ it("ends an import whose program was killed half-way, and the next start one tha
   await pressButton(page, "Have a closer look");
   await pressButton(page, "Back up and replace…");
   await pressButton(await first.page(/^about:blank/), "Back up and replace");
-  await desk.companions.until(({ event, id }) => event === "fault" && id === "slow", 60_000);
+  await desk.companions.until(({ event, id }) => event === "fault" && id === "slow");
   await first.end("SIGKILL");
   const second = await launch();
   await second.ready();

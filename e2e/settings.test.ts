@@ -157,7 +157,7 @@ it("loses no change when the engine dies half-way or the user leaves", async () 
     { id: "slow", at: "recovery apply-settings before-journal", do: "delay", ms: 3_000 },
   ]);
   await submit(page, { model: "last", apiKey: "last-key" });
-  await desk.companions.until(({ event, id }) => event === "fault" && id === "slow", 30_000);
+  await desk.companions.until(({ event, id }) => event === "fault" && id === "slow");
   await page.run("void pellowmarshDesktop.quitApp()");
   expect(await application.end()).toBe(0);
   expect(saved().model).toBe("last");

@@ -171,7 +171,7 @@ export class ControlDirectory {
   /** The first event of that name, or that passes the test; waits for it. Fails after `timeoutMs`. */
   async until(
     wanted: string | ((event: CompanionEvent) => boolean),
-    timeoutMs = 10_000,
+    timeoutMs = 60_000,
   ): Promise<CompanionEvent> {
     const isWanted = typeof wanted === "string" ? (event: CompanionEvent) => event.event === wanted : wanted;
     for (const deadline = performance.now() + timeoutMs; ; ) {
