@@ -2,6 +2,7 @@ import { isMadeBySite, isOnTheWeb, toldAddress } from "../../core/http-url.ts";
 import { addressOf, belongsToOpener, pageStateOf, toldFailure } from "../surface/browser-targets.ts";
 import type { NativeWorkbenchNavigationState } from "../surface/surface-events.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+
 /** Tells the Control UI where a surface is. A tab that it did not open itself is announced first, once. */
 export function emitNavigationState(record: NativeWorkbenchSurfaceRecord): void {
   const { contents, crashed, disposed, version } = record;
