@@ -1,5 +1,6 @@
 import { lstatSync, readdirSync, realpathSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
+import { UUID_V4 } from "./uuid.ts";
 
 /** One profile's locations: absolute, normalised, built on demand. */
 export interface DesktopProfilePaths {
@@ -11,8 +12,6 @@ export interface DesktopProfilePaths {
   readonly credentialPath: string;
   readonly logsDir: string;
 }
-
-const RECOVERY_PROFILE_ID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 
 /** Each release channel has its own user-data directory; test installers share the stable one. */
 export function channelUserDataPath(platformPath: string, version: string): string {
@@ -39,7 +38,7 @@ export function primaryProfilePaths(userDataDir: string): DesktopProfilePaths {
 }
 
 export function isRecoveryProfileId(value: unknown): value is string {
-  return typeof value === "string" && RECOVERY_PROFILE_ID.test(value);
+  return typeof value === "string" && UUID_V4.test(value);
 }
 
 export function recoveryProfilePaths(userDataDir: string, recoveryId: unknown): DesktopProfilePaths {

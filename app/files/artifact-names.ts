@@ -33,7 +33,7 @@ const RUN_BY_SYSTEM: Partial<Record<NodeJS.Platform, string>> = {
 const FORBIDDEN = /[/\\:*?<>|"\u0000-\u001f\p{Bidi_Control}]+/gu;
 
 /** Dots stay, also the first: something else comes before the name. */
-export function safeArtifactFileName(name: unknown, platform: NodeJS.Platform = process.platform): string {
+export function safeArtifactFileName(name: unknown, platform: NodeJS.Platform): string {
   const { basename } = platform === "win32" ? win32 : posix;
   return (
     basename(String(name ?? ""))

@@ -37,7 +37,7 @@ export class ArtifactOpener {
       const { fileManager, folder, platform } = this.#deps;
       const directory = await folder.path();
       void folder.prune((path) => this.#openedArtifactPaths.has(path));
-      const cleaned = safeArtifactFileName(name);
+      const cleaned = safeArtifactFileName(name, platform);
       const before = `${randomUUID()}-`;
       const fitting = fitFileName(cleaned + artifactExtension(cleaned, mime), MAX_NAME_BYTES - before.length);
       const path = join(directory, before + fitting);

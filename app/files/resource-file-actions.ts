@@ -117,7 +117,7 @@ export async function performWorkspaceFileAction(
   if (inside?.split(sep).join("/") !== path) throw new Error("Workspace file changed");
   await assertNoLinks(place.workspace, path);
   const status = await lstat(place.sourcePath, { bigint: true });
-  if (!status.isFile() || !workspaceFileIdentityMatches(metadata.identity, status)) {
+  if (!status.isFile() || !workspaceFileIdentityMatches(metadata.identity, status, deps.platform)) {
     throw new Error("Workspace file changed");
   }
   assertCurrent();

@@ -1,6 +1,8 @@
 import type { AccountMaintenancePause } from "../account/maintenance-pause.ts";
 import type { Clock } from "../core/clock.ts";
 import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
+import { isForeignGateway } from "../gateway/gateway-state.ts";
+import type { GatewaySupervision } from "../gateway/gateway-supervision.ts";
 import type { GatewayPause } from "../gateway/start/gateway-return.ts";
 import type { TelemetryPause } from "../telemetry/reports.ts";
 
@@ -74,4 +76,13 @@ export class ProfileHold implements Disposable {
     for (const pause of this.#pauses) pause.resume();
     this.gateway[Symbol.dispose]();
   }
+}
+
+/** Whoever answers at the address of a gateway of ours that has gone serves another profile. */
+export async function isServedByOthers({
+  connection,
+  probes,
+}: Pick<GatewaySupervision, "connection" | "probes">): Promise<boolean> {
+  const { gatewayState } = connection;
+  return isForeignGateway(gatewayState) && (await probes.healthCheck(gatewayState.url));
 }

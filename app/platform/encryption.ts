@@ -1,9 +1,9 @@
 /** The operating system's credential encryption. */
 export interface Encryption {
   /**
-   * Settled by the first question in each run: a keychain that is unlocked later counts after a restart. That question
-   * stands still until the user has answered the system's own, so a window must be there to explain it. False where only
-   * a built-in password would protect the text.
+   * Today's engines settle it with the first question in each run, so a keychain that is unlocked later counts after a restart.
+   * Whoever tries anew asks anew all the same. The first question stands still until the user has answered the system's own, so a
+   * window must be there to explain it. False where only a built-in password would protect the text.
    */
   readonly isAvailable: boolean;
   /** Throws with a message that the user will read, like `decrypt`. Equal texts need not give equal bytes. */

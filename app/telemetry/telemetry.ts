@@ -108,6 +108,7 @@ export function createTelemetry(
 
     closeTelemetryGate: () => consent.closeTelemetryGate(),
     syncDesktopConsentMirror: () => consent.syncDesktopConsentMirror(),
+    /** Has nothing collected, whatever the user allows, until the next synchronisation. */
     writeDesktopConsentMirror: consent.writeClosedMirror.bind(consent),
     /** For whoever replaces or deletes the profile. The next synchronisation after the pause goes on. */
     pauseForMaintenance: () => consent.pauseForMaintenance(),

@@ -209,6 +209,7 @@ export function createUpdates(ground: Ground, platform: Platform, rooms: UpdateR
 
   const snapshot = () => state.desktopUpdateSnapshot();
   const handlers = {
+    // A pretended version counts, too.
     isDesktopUpdateManaged: () => gates.desktopUpdateMenuEnabled,
     isAutoUpdateEnabled: () => gates.nativeAutoUpdateEnabled,
     getUpdateState: async () => {

@@ -31,7 +31,7 @@ export interface BrowserDownloadGrant {
   readonly attempt: DownloadAttempt;
 }
 
-/** An element that a plain snapshot has named. */
+/** An element that a plain snapshot has named. What the page driver names has a record of its own, with the same name. */
 export interface BrowserElementAnchor {
   readonly objectId: string;
   readonly documentGeneration: number;
@@ -132,7 +132,7 @@ export class NativeWorkbenchSurfaceRecord implements SurfaceIdentity {
   readonly navigation: Readonly<TabNavigation>;
   /** Every new main document raises it. */
   documentCount = 0;
-  /** Every new main document and every step within one raises it. */
+  /** Every new main document and every step within one raises it. Whoever has waited compares it, not only for notes. */
   annotationDocumentGeneration = 0;
   readonly reports: DocumentReports;
 

@@ -116,7 +116,7 @@ function workbenchHandlers(
       exit.phase === "running"
         ? answer(() => surfaces.navigateSurfaceFromControlUi(request.read()))
         : { ok: false, message: LEAVING },
-    // These close what is open, so they also work while the application leaves.
+    // These begin nothing new, so they also work while the application leaves.
     respondToWorkbenchPermission: (_call, response) =>
       answer(() => surfaces.respondToPermission(response.read())),
     setWorkbenchSurfaceRect: (_call, request) => answer(() => surfaces.setSurfaceRect(request.read())),

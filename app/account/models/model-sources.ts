@@ -1,5 +1,6 @@
 /** Whose models the agent uses. The shell keeps the choice; the gateway acts on it. */
 import { recordOf } from "../../core/record.ts";
+import { UUID_V4 } from "../../core/uuid.ts";
 import { AccountError } from "../account-error.ts";
 import type { AccountPrimaryActivation, DesktopAccountState } from "../account-state.ts";
 import type { CindervaultAccount } from "../cindervault-account.ts";
@@ -7,7 +8,6 @@ import { isAccountSource, isMediaKind, isMediaSource } from "../record/saved-acc
 import { initialize } from "../session/restore.ts";
 import { verify } from "../session/verification.ts";
 
-const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it keeps out.
 const ID = /^[^\u0000- \u007f]{1,256}$/;
 
@@ -75,7 +75,7 @@ function accountPrimaryActivation(value: unknown): AccountPrimaryActivation {
       .join() === "accountId,id,sessionId";
   const { accountId, id, sessionId } = record ?? {};
   const isId = (text: unknown): text is string => typeof text === "string" && ID.test(text);
-  if (!isOnly || !isId(accountId) || !isId(sessionId) || typeof id !== "string" || !UUID.test(id)) {
+  if (!isOnly || !isId(accountId) || !isId(sessionId) || typeof id !== "string" || !UUID_V4.test(id)) {
     throw new AccountError("INVALID_ACCOUNT_ACTIVATION");
   }
   return { id, accountId, sessionId };
@@ -131,7 +131,7 @@ export async function cancelPrimaryActivation(
 ): Promise<DesktopAccountState> {
   account.admission.assertOpen();
   if (id !== undefined) {
-    if (!UUID.test(id)) throw new AccountError("INVALID_ACCOUNT_ACTIVATION");
+    if (!UUID_V4.test(id)) throw new AccountError("INVALID_ACCOUNT_ACTIVATION");
     if (!account.choice.hasOffer(id)) return account.snapshot();
   }
   account.choice.withdrawOffer();

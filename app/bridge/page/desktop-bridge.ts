@@ -13,9 +13,11 @@ import type { Unread } from "../row.ts";
 /** What a page passes, of which some is read later. */
 type Passed<A extends readonly unknown[]> = { [I in keyof A]: A[I] extends Unread<infer T> ? T : A[I] };
 
-/** `pellowmarshDesktop` as the pages of this application use it. */
+/** `pellowmarshDesktop` as the pages of this application use it. What takes a dropped file is for the Control UI. */
 export type PageBridge = {
-  readonly [K in OperationName]: (...arguments_: Passed<Arguments<K>>) => Promise<Answer<K>>;
+  readonly [K in Exclude<OperationName, "selectAttachmentFile">]: (
+    ...arguments_: Passed<Arguments<K>>
+  ) => Promise<Answer<K>>;
 } & {
   /** Answers how to stop listening. */
   readonly [E in keyof BridgeEvents]: (callback: (data: BridgeEvents[E]) => void) => () => void;

@@ -1,7 +1,7 @@
 import { connect, createServer } from "node:net";
 import { join } from "node:path";
 import type { DesktopProfilePaths, DesktopProfiles } from "../../core/profile-paths.ts";
-import { desktopProfileFingerprint } from "../ownership/ownership-record.ts";
+import { desktopProfileFingerprint } from "../ownership/desktop-gateway-ownership.ts";
 
 const GATEWAY_PORT_FIRST = 18791;
 const GATEWAY_PORT_LAST = 18830;

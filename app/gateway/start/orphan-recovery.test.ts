@@ -14,7 +14,7 @@ import { type Clock, systemClock } from "../../core/clock.ts";
 import { primaryProfilePaths } from "../../core/profile-paths.ts";
 import { GatewayRuntimes } from "../../profile/recovery/gateway-runtime.ts";
 import { LaunchFiles } from "../launch-files.ts";
-import { desktopProfileFingerprint } from "../ownership/ownership-record.ts";
+import { desktopProfileFingerprint } from "../ownership/desktop-gateway-ownership.ts";
 import { OrphanGatewayRecovery } from "./orphan-recovery.ts";
 import { OrphanTasks } from "./orphan-tasks.ts";
 

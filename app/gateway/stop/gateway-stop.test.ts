@@ -10,7 +10,7 @@ import { ExitState } from "../../core/exit-state.ts";
 import { GatewayChildren } from "../gateway-children.ts";
 import type { GatewayConnection } from "../gateway-connection.ts";
 import { type GatewayState, initialGatewayState } from "../gateway-state.ts";
-import { desktopProfileFingerprint } from "../ownership/ownership-record.ts";
+import { desktopProfileFingerprint } from "../ownership/desktop-gateway-ownership.ts";
 import { GATEWAY_SHUTDOWN_KILL_AFTER_MS, GatewayStop, type GatewayStopDeps } from "./gateway-stop.ts";
 
 const URL_OF_GATEWAY = "http://127.0.0.1:18791";

@@ -54,8 +54,7 @@ export class GatewayStop {
   readonly gatewayProcessTreeTerminations = new Map<ChildProcess, TreeTermination>();
   readonly gatewayHardTerminatedProcesses = new WeakSet<ChildProcess>();
   /**
-   * Set around one call of `stopGateway` by an operation that quits but waits for the child, so that the child may drain
-   * on Windows too.
+   * Set by an operation that quits but waits for the child, until that has ended, so that the child may drain on Windows too.
    */
   allowGracefulShutdownWhileQuitting = false;
   #observesShutdownRequests = false;

@@ -14,6 +14,7 @@ const CLEANUP_TIMEOUT_MS = 5000;
 /** What it takes to clean up after a child that has gone. Kept from its spawn until the clean-up is confirmed. */
 export interface GatewayProcessCleanupContext {
   readonly command: string;
+  /** Those of the gateway. The clean-up runs the same command with its own. */
   readonly args: readonly string[];
   readonly cwd: string;
   readonly mode: "bundled" | "dev";

@@ -5,7 +5,7 @@ import type { Profile } from "../../profile/profile.ts";
 import { UnansweredSetupFile } from "../../profile/settings/unanswered-setup.ts";
 import type { CredentialAdoption } from "../consolidation/credential-adoption.ts";
 import { LastImportResult } from "../import/last-result.ts";
-import { CleanupInspection } from "./cleanup-inspection.ts";
+import { CleanupCommands } from "./cleanup-commands.ts";
 import { DesktopCleanupPreviewStore } from "./cleanup-preview-store.ts";
 import { confirmDesktopCleanup } from "./cleanup-question.ts";
 import { DataDeletion, type DataDeletionDeps } from "./data-deletion.ts";
@@ -36,14 +36,14 @@ export function createCleanup(
 ): DesktopCleanup {
   const { documents, onboarding, recovery, surfaces, windows } = rooms;
   const previews = new DesktopCleanupPreviewStore(ground.clock);
-  const inspection = new CleanupInspection({ ...ground, ...profile, previews });
+  const commands = new CleanupCommands({ ...ground, ...profile, previews });
   const room = {
     ...ground,
     ...profile,
     ...rooms,
     state: recovery,
     previews,
-    inspection,
+    commands,
     showBootPage: async ({ isNeeded }: { readonly isNeeded: boolean }) => {
       if (isNeeded || !surfaces.hasBrowserTabs) await documents.restoreMainWindowToBootPage();
     },
@@ -52,12 +52,7 @@ export function createCleanup(
   return new DesktopCleanup({
     ...room,
     reset,
-    deletion: new DataDeletion({
-      ...room,
-      lastImport: new LastImportResult(ground),
-      // Whoever begins anew is asked, and what they refuse to share stays refused.
-      inspection: { delete: (report) => reset.apply(report) },
-    }),
+    deletion: new DataDeletion({ ...room, reset, lastImport: new LastImportResult(ground) }),
     acknowledgePendingCredential: () => rooms.adoption.acknowledgePendingCredential(),
     confirmDesktopCleanup: (report) =>
       confirmDesktopCleanup(report, dialogs, windows.currentMainWindow(), ground.text),

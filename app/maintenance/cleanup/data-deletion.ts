@@ -6,9 +6,9 @@ import type { GatewaySupervision } from "../../gateway/gateway-supervision.ts";
 import type { Application } from "../../platform/application.ts";
 import { setWaitingCredentialsAside } from "../consolidation/waiting-credentials.ts";
 import type { LastImportResult } from "../import/last-result.ts";
-import type { CleanupInspection } from "./cleanup-inspection.ts";
 import type { DesktopCleanupReport } from "./cleanup-pages.ts";
 import { DeleteAllHelper, type DeleteAllHelperDeps } from "./delete-all-helper.ts";
+import type { SettingsReset } from "./settings-reset.ts";
 
 export interface DataDeletionDeps extends DeleteAllHelperDeps {
   readonly application: Pick<Application, "exitAfterEngine" | "platform">;
@@ -16,9 +16,10 @@ export interface DataDeletionDeps extends DeleteAllHelperDeps {
   readonly departure: Departure;
   readonly exit: ExitState;
   readonly gateway: Pick<GatewaySupervision, "cleanup">;
-  readonly inspection: Pick<CleanupInspection, "delete">;
   readonly lastImport: Pick<LastImportResult, "dismissDesktopMigrationResult">;
   readonly leaving: Pick<Leaving, "erase" | "leave">;
+  /** Whoever begins anew is asked, and what they refuse to share stays refused. */
+  readonly reset: Pick<SettingsReset, "apply">;
   readonly telemetry: { abandonSession(): void };
   /** Makes nothing in the log's folder until the answer is disposed. */
   holdLog(): Disposable;
@@ -45,8 +46,8 @@ export class DataDeletion {
   /** Returns only when something is left. */
   async deleteProfile(report: DesktopCleanupReport): Promise<DesktopCleanupReport> {
     using _ = this.#deps.holdLog();
-    const { inspection, lastImport, profiles } = this.#deps;
-    const result = await inspection.delete(report);
+    const { lastImport, profiles, reset } = this.#deps;
+    const result = await reset.apply(report);
     if (result.outcome !== "complete") return result;
     setWaitingCredentialsAside(profiles.userDataDir);
     // It speaks of the data that has just gone.

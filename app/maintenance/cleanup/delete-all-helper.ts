@@ -8,7 +8,7 @@ import {
   RUNTIME_OUTPUT_ENVIRONMENT,
   runtimeCommandArgs,
 } from "../../profile/recovery/gateway-runtime.ts";
-import { cleanupSelectorArgs } from "./cleanup-inspection.ts";
+import { cleanupSelectorArgs } from "./cleanup-commands.ts";
 import type { DesktopCleanupReport } from "./cleanup-pages.ts";
 
 const DESKTOP_CLEANUP_APPROVAL_LIMIT = 524_288;

@@ -7,9 +7,9 @@ import type { SecretStorage } from "../../profile/credential/secret-storage.ts";
 import { pathExists } from "../../profile/recovery/path-checks.ts";
 import type { RecoveryRunner } from "../../profile/recovery/recovery-runner.ts";
 import { setWaitingCredentialsAside } from "../consolidation/waiting-credentials.ts";
-import { ProfileHold, type ProfileHoldDeps } from "../profile-hold.ts";
+import { isServedByOthers, ProfileHold, type ProfileHoldDeps } from "../profile-hold.ts";
 import type { DesktopRecoveryState } from "../recovery-state.ts";
-import type { CleanupInspection } from "./cleanup-inspection.ts";
+import type { CleanupCommands } from "./cleanup-commands.ts";
 import {
   DELETE_ALL_CONFIRMATION,
   type DesktopCleanupApplyRequest,
@@ -33,7 +33,7 @@ export interface DesktopCleanupDeps extends ProfileHoldDeps {
   readonly gateway: Pick<GatewaySupervision, "connection" | "pause" | "probes">;
   readonly secrets: Pick<SecretStorage, "decryptedSecretCache">;
   readonly runner: Pick<RecoveryRunner, "inspectDesktopProfile">;
-  readonly inspection: CleanupInspection;
+  readonly commands: CleanupCommands;
   readonly previews: DesktopCleanupPreviewStore;
   readonly reset: SettingsReset;
   readonly deletion: DataDeletion;
@@ -59,9 +59,9 @@ export class DesktopCleanup {
 
   /** Lists for a page what would go, and remembers it for the approval. */
   async inspectDesktopCleanup(mode: DesktopCleanupMode): Promise<DesktopCleanupInspection> {
-    const { inspection, state } = this.#deps;
+    const { commands, state } = this.#deps;
     if (state.desktopCleanupBusy) throw new Error("Another Desktop cleanup operation is running.");
-    return inspection.inspectDesktopCleanup(mode);
+    return commands.inspectDesktopCleanup(mode);
   }
 
   discardDesktopCleanup(previewId: string): boolean {
@@ -73,7 +73,7 @@ export class DesktopCleanup {
     confirmation,
     previewId,
   }: DesktopCleanupApplyRequest): Promise<DesktopCleanupApplyResult> {
-    const { inspection, previews, state } = this.#deps;
+    const { commands, previews, state } = this.#deps;
     if (state.desktopCleanupBusy) return refused("Another cleanup operation is running.");
     const preview = previews.consume(previewId);
     if (!preview) return refused("The cleanup inventory is missing or expired. Review it again.");
@@ -86,15 +86,15 @@ export class DesktopCleanup {
       return refused(`Type ${DELETE_ALL_CONFIRMATION} to confirm.`);
     }
     if (await this.#deps.confirmDesktopCleanup(report)) return this.#apply(report);
-    const again = await inspection.inspectDesktopCleanup(mode).catch(() => null);
+    const again = await commands.inspectDesktopCleanup(mode).catch(() => null);
     return { ...again, ok: false, aborted: true, detail: "cancelled" };
   }
 
   /** In one step: what it takes away has been said before. */
   async resetDesktopSettings(): Promise<DesktopCleanupApplyResult> {
-    const { inspection, previews, state } = this.#deps;
+    const { commands, previews, state } = this.#deps;
     if (state.desktopCleanupBusy) return refused("Another cleanup operation is running.");
-    const { previewId, report } = await inspection.inspectDesktopCleanup("reset-current-settings");
+    const { previewId, report } = await commands.inspectDesktopCleanup("reset-current-settings");
     if (!previewId) return { ok: false, report, detail: report.stable_code };
     const preview = previews.consume(previewId);
     return preview ? this.#apply(preview.report) : refused("The cleanup inventory changed. Try again.");
@@ -108,7 +108,7 @@ export class DesktopCleanup {
     try {
       this.#deps.dismissActiveFlow();
       await hold.untilStill({ mustSave: displayed.mode !== "reset-current-settings" });
-      if (await this.#isServedByAnother()) {
+      if (await isServedByOthers(this.#deps.gateway)) {
         return refused("A gateway is still serving this profile; stop it and retry.");
       }
       return await this.#deleteWithoutGateway(displayed, hold);
@@ -119,18 +119,11 @@ export class DesktopCleanup {
     }
   }
 
-  /** Whoever answers at the address of a gateway of ours that has gone serves another profile. */
-  async #isServedByAnother(): Promise<boolean> {
-    const { connection, probes } = this.#deps.gateway;
-    const { owned, url } = connection.gatewayState;
-    return url !== "" && !owned && (await probes.healthCheck(url));
-  }
-
   async #deleteWithoutGateway(
     displayed: DesktopCleanupReport,
     hold: ProfileHold,
   ): Promise<DesktopCleanupApplyResult> {
-    const { deletion, inspection, previews, profiles, reset } = this.#deps;
+    const { deletion, commands, previews, profiles, reset } = this.#deps;
     const { userDataDir } = profiles;
     const isReset = displayed.mode === "reset-current-settings";
     const hadCredential = await pathExists(profiles.credentialPath);
@@ -139,7 +132,7 @@ export class DesktopCleanup {
       await hold.gateway.stopOwnedGatewayAndWait();
       if (!isReset) await deletion.quiet();
       // The gateway's end has changed the profile: only a new listing can be applied.
-      const report = await inspection.list(displayed.mode);
+      const report = await commands.list(displayed.mode);
       if (report.outcome !== "ready" || !sameDesktopCleanupScope(displayed, report, userDataDir)) {
         const isApprovable =
           report.outcome === "ready" && desktopCleanupScopeIsContained(report, userDataDir);

@@ -40,7 +40,7 @@ test.each([
     refusals: new KeptRefusals({ profiles, credentials, unansweredSetup } as never),
     unansweredSetup,
     pendingSetups: { forget: () => {} },
-    inspection: {
+    commands: {
       delete: async (report: DesktopCleanupReport) => {
         // It stands there before anything goes, in case nobody comes back from here.
         before = await unansweredSetup.read();

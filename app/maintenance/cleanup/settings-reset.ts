@@ -11,7 +11,7 @@ import type { SecretStorage } from "../../profile/credential/secret-storage.ts";
 import type { KeptRefusals } from "../../profile/settings/kept-refusals.ts";
 import type { UnansweredSetup, UnansweredSetupFile } from "../../profile/settings/unanswered-setup.ts";
 import type { DesktopRecoveryState } from "../recovery-state.ts";
-import type { CleanupInspection } from "./cleanup-inspection.ts";
+import type { CleanupCommands } from "./cleanup-commands.ts";
 import type { DesktopCleanupReport } from "./cleanup-pages.ts";
 
 export interface SettingsResetDeps {
@@ -19,7 +19,7 @@ export interface SettingsResetDeps {
   readonly secrets: Pick<SecretStorage, "decryptedSecretCache">;
   readonly refusals: Pick<KeptRefusals, "current">;
   readonly unansweredSetup: UnansweredSetupFile;
-  readonly inspection: Pick<CleanupInspection, "delete">;
+  readonly commands: Pick<CleanupCommands, "delete">;
   readonly state: DesktopRecoveryState;
   readonly boot: Pick<BootStatus, "sendBootStatus">;
   readonly onboarding: { forceOnboardingOnNextStartup: boolean };
@@ -40,7 +40,7 @@ export class SettingsReset {
   }
 
   async apply(report: DesktopCleanupReport): Promise<DesktopCleanupReport> {
-    const { inspection, pendingSetups, refusals, unansweredSetup } = this.#deps;
+    const { commands, pendingSetups, refusals, unansweredSetup } = this.#deps;
     const before = await unansweredSetup.read();
     const isReset = report.mode === "reset-current-settings";
     // A deletion takes the folders' content too, as far as it is the profile's.
@@ -55,7 +55,7 @@ export class SettingsReset {
     }
     // Whatever is left of it is read anew, also after a failure.
     pendingSetups.forget();
-    const result = await inspection.delete(report);
+    const result = await commands.delete(report);
     const isRefused = result.outcome === "blocked" || result.outcome === "ready";
     if (isRefused) await unansweredSetup.write(before);
     // A full disk is a reason to delete a profile, and has room afterwards. Without the note, a new profile asks all the same.

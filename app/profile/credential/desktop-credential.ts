@@ -5,6 +5,7 @@
 
 import { recordOf } from "../../core/record.ts";
 import { DesktopStartupError } from "../../core/startup-error.ts";
+import { UUID_V4 } from "../../core/uuid.ts";
 import { normalizeBooleanSetting } from "../boolean-settings.ts";
 import {
   normalizeProvider,
@@ -81,10 +82,8 @@ export function newerCredentialError(cause?: unknown): Error {
   return new DesktopStartupError("credential_newer", message, { cause });
 }
 
-const VERSION_4_UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
-
 export function isImportTransactionId(value: unknown): value is string {
-  return typeof value === "string" && VERSION_4_UUID.test(value);
+  return typeof value === "string" && UUID_V4.test(value);
 }
 
 function text(value: unknown): string {

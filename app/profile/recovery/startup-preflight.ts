@@ -17,7 +17,7 @@ const METADATA_MAX_BYTES = 128 * 1024;
 const SUPPORTED_CONFIG_VERSION = 2n;
 
 /** In the home: the text of `config.toml` from which the engine restores a damaged one. */
-const LAST_CONFIG_FILE = join("state", "config.toml.last");
+export const LAST_CONFIG_FILE = join("state", "config.toml.last");
 /** In the user-data directory: what `config.toml` has still to go on refusing. */
 export const KEPT_REFUSALS_FILE = "desktop-kept-refusals.json";
 

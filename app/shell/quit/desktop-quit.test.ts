@@ -21,7 +21,7 @@ import { StartupStages } from "../../core/startup-stages.ts";
 import { DesktopWriterAdmission } from "../../core/writer-admission.ts";
 import { GatewayChildren } from "../../gateway/gateway-children.ts";
 import { GatewayConnection } from "../../gateway/gateway-connection.ts";
-import { desktopProfileFingerprint } from "../../gateway/ownership/ownership-record.ts";
+import { desktopProfileFingerprint } from "../../gateway/ownership/desktop-gateway-ownership.ts";
 import { GatewayReturn } from "../../gateway/start/gateway-return.ts";
 import { GatewayStop } from "../../gateway/stop/gateway-stop.ts";
 import { GatewayProcessCleanup } from "../../gateway/stop/process-tree-cleanup.ts";

@@ -63,6 +63,7 @@ export class AnnotationPicker {
     return this.#arming === this.#epoch;
   }
 
+  /** Changes nothing yet, but whatever was under way has been overtaken. */
   begin(
     documentGeneration = this.#record.annotationDocumentGeneration,
     binding: NativeWorkbenchAnnotationOverlayBinding | null = null,

@@ -12,17 +12,17 @@ import { parseDesktopCleanupProtocol } from "./cleanup-protocol.ts";
 const DESKTOP_CLEANUP_INSPECT_TIMEOUT_MS = 30_000;
 const DESKTOP_CLEANUP_STDOUT_LIMIT = 2 * 1024 * 1024;
 
-export interface CleanupInspectionDeps {
+export interface CleanupCommandsDeps {
   readonly engine: Pick<Engine, "run">;
   readonly profiles: Pick<DesktopProfiles, "active" | "userDataDir">;
   readonly previews: DesktopCleanupPreviewStore;
 }
 
 /** Asks the gateway runtime what a clean-up covers, and lets it delete exactly that. */
-export class CleanupInspection {
-  readonly #deps: CleanupInspectionDeps;
+export class CleanupCommands {
+  readonly #deps: CleanupCommandsDeps;
 
-  constructor(deps: CleanupInspectionDeps) {
+  constructor(deps: CleanupCommandsDeps) {
     this.#deps = deps;
   }
 
