@@ -93,9 +93,15 @@ it("gives a page 5 s to answer before it is left, unless it waits for an answer 
 it("tells when the engine takes the channel away, but not when the page or the surface ends", async () => {
   const lost = () =>
     bench.told("tab", "blocked-action").filter((detail) => JSON.stringify(detail).includes("picker"));
+  await bench.manager.setArtifactAnnotationMode({ version: 4, surfaceId: "tab", enabled: true });
   bench.page("tab").devTools.end("");
   expect(lost()).toEqual([{ action: "annotation-picker", reason: "annotation-debugger-detached" }]);
+  await settle();
+  const ended = { enabled: false, reason: "debugger-detached" };
+  expect(bench.told("tab", "annotation-picker-state").at(-1)).toMatchObject(ended);
   await bench.manager.destroySurface("tab");
+  await bench.openTab("tab");
+  bench.page("tab").devTools.end("target closed");
   await bench.openTab("tab");
   await bench.manager.destroySurface("tab", true);
   await settle();
