@@ -65,3 +65,14 @@ export function topFrameOf(contents: WebContents): ElectronFrame | null {
     return null;
   }
 }
+
+/** Whether the page's present document has these ids. */
+export function isShown(contents: WebContents, processId: number, routingId: number): boolean {
+  try {
+    const { mainFrame } = contents;
+    return mainFrame.processId === processId && mainFrame.routingId === routingId;
+  } catch {
+    // Its renderer is gone.
+    return false;
+  }
+}

@@ -2,7 +2,7 @@ import type { EventEmitter } from "node:events";
 import { type WebContents, type WebContentsWillFrameNavigateEventParams, webFrameMain } from "electron";
 import { refused } from "../common/asking.ts";
 import { zoomStep } from "../common/zoom.ts";
-import { frameOf, topFrameOf } from "./frames.ts";
+import { frameOf, isShown, topFrameOf } from "./frames.ts";
 import type { ElectronPage } from "./page.ts";
 
 const ABORTED = -3;
@@ -63,8 +63,13 @@ export function raisePageEvents(page: ElectronPage, contents: WebContents): void
   contents.on("dom-ready", () => {
     if (!showsError) page.documentReady.raise();
   });
+  /** A document that has just given way may finish, too. */
+  let isFormer = false;
+  contents.on("did-frame-finish-load", (_event, isTopFrame, processId, routingId) => {
+    if (isTopFrame) isFormer = !isShown(contents, processId, routingId);
+  });
   contents.on("did-finish-load", () => {
-    if (!showsError) page.loadFinished.raise();
+    if (!showsError && !isFormer) page.loadFinished.raise();
   });
   contents.on("did-fail-load", (_event, number, code, url, isTopFrame, processId, routingId) => {
     if (isTopFrame && number !== ABORTED) showsError = true;
