@@ -1,5 +1,15 @@
 import assert from "node:assert/strict";
-import { failureOf, HOME, openView, openWindow, PAGE, type Scenario, serveSite, until } from "./kit.ts";
+import {
+  closedPort,
+  failureOf,
+  HOME,
+  openView,
+  openWindow,
+  PAGE,
+  type Scenario,
+  serveSite,
+  until,
+} from "./kit.ts";
 
 /** What the application does with the page of an embedded view, and hears from it. */
 export const embeddedScenarios: readonly Scenario[] = [
@@ -34,6 +44,11 @@ export const embeddedScenarios: readonly Scenario[] = [
       await serveSite(storage);
       const { page } = views.createView({ ...PAGE, storage });
       await page.load("about:blank");
+      const forget = page.loadFailed.listen(() => page.clearHistory());
+      await failureOf(page.load(`http://127.0.0.1:${await closedPort()}/`));
+      await until(() => !page.isLoading, "the engine's own page");
+      assert.equal(page.canGoBack, false);
+      forget();
       page.navigationCommitted.listen(() => page.clearHistory());
       await page.load(HOME);
       await deeds.recall(page);

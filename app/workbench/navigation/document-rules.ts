@@ -63,9 +63,7 @@ export function navigationCommitted(
   record.navigation.committed(url, shownAddress(record, url));
   if (record.version === 1) return;
   record.workingPreview.documentCame();
-  // The empty page that a surface begins with is ours, and nobody wants to go back there.
-  const beginsHistory = !hasHistory && record.navigation.hasHistory;
-  if (beginsHistory && record.openerTargetRef === undefined) record.contents.clearHistory();
+  if (!hasHistory && record.navigation.hasHistory) forgetEmptyPage(record);
   record.permissions.rejectPending();
   record.leaveAnswer.forget();
   // A preview may follow links to other sites. What those answer says nothing about the preview.
@@ -83,6 +81,11 @@ export function navigationCommitted(
   emitNavigationState(record);
   // A tab whose last load failed was hidden.
   reapplyActiveBounds(record.manager, record.owner);
+}
+
+/** The one that a surface begins with is ours, and nobody wants to go back there. */
+function forgetEmptyPage({ contents, openerTargetRef }: NativeWorkbenchSurfaceRecord): void {
+  if (openerTargetRef === undefined) contents.clearHistory();
 }
 
 function previewCame(record: NativeWorkbenchSurfaceRecord, url: string): void {
@@ -257,6 +260,7 @@ function tabLoadFailed(
     if (navigation.hasCommitted && !navigation.isParsed) documentReady(record);
     return;
   }
+  if (!navigation.hasHistory) forgetEmptyPage(record);
   if (navigation.isReady) return;
   if (navigation.isThere) {
     // The connection has ended early.

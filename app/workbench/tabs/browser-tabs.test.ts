@@ -160,6 +160,12 @@ it.each([null, "chrome-error://chromewebdata/"])(
   },
 );
 
+it("leads nobody back to the empty page from a first address that has failed", async () => {
+  bench.host.answers.load = () => ({ code: "ERR_NAME_NOT_RESOLVED", number: -105 });
+  await bench.openTab("tab");
+  expect(bench.state("tab")).toMatchObject({ pageState: "navigation_failed", canGoBack: false });
+});
+
 it("gives the page the keyboard when its user has entered an address, but not while they are elsewhere", async () => {
   await bench.openTab("tab");
   const go = () => bench.navigate("tab", "navigate", { url: `${SITE}next` });
