@@ -3,9 +3,11 @@ import type { MenuRequest, Page } from "../platform/pages.ts";
 
 /** The text menu that web pages otherwise lack: cut, copy, paste and select all. */
 export function installTextContextMenu(page: Page, menus: Menus): void {
-  page.menuRequested.listen((request) =>
-    popupTextContextMenu(page, request, textMenuEntries(request), menus),
-  );
+  page.menuRequested.listen((request) => showTextContextMenu(page, request, menus));
+}
+
+export function showTextContextMenu(page: Page, request: MenuRequest, menus: Menus): void {
+  popupTextContextMenu(page, request, textMenuEntries(request), menus);
 }
 
 function textMenuEntries({ editable, selectedText, can }: MenuRequest): MenuEntry[] {
