@@ -1,6 +1,7 @@
 import type { MenuCommand, MenuEntry, Menus } from "../../app/platform/menus.ts";
 import type { Frame } from "../../app/platform/pages.ts";
 import type { AppWindow } from "../../app/platform/windows.ts";
+import { isZoom, runZoom } from "../common/zoom.ts";
 import type { Desk, DeskQuestion } from "./desk.ts";
 import type { ChromiumPage } from "./page.ts";
 import { ChromiumWindow } from "./window.ts";
@@ -135,9 +136,7 @@ export class ChromiumMenus implements Menus {
     else if (isEditing(command)) {
       if (command === "paste" || command === "pasteAndMatchStyle") return page.place.paste(EDITING[command]);
       page.command("Input.dispatchKeyEvent", { type: "rawKeyDown", commands: [EDITING[command]] });
-    } else if (command === "resetZoom") page.zoom = 1;
-    else if (command === "zoomIn") page.zoom *= 1.2;
-    else if (command === "zoomOut") page.zoom /= 1.2;
+    } else if (isZoom(command)) runZoom(command, page);
     // The others are about windows and panels that the browser leaves to its own buttons.
   }
 }

@@ -9,7 +9,7 @@ import {
   electronFileManager,
   electronTheme,
 } from "./desktop.ts";
-import { electronMenus, electronTrays } from "./menus.ts";
+import { createElectronMenus, electronTrays } from "./menus.ts";
 import { Pages } from "./pages.ts";
 import { electronPorts } from "./ports.ts";
 import { ElectronStorages } from "./storage.ts";
@@ -39,7 +39,7 @@ export function createElectronPlatform(options: ElectronOptions): Platform {
     storages,
     bridge: new ElectronBridge(pages),
     dialogs: createElectronDialogs(),
-    menus: electronMenus,
+    menus: createElectronMenus(pages),
     trays: electronTrays,
     clipboard: electronClipboard,
     fileManager: electronFileManager,

@@ -1,11 +1,13 @@
-import { Menu, type MenuItemConstructorOptions, Tray } from "electron";
+import { Menu, type MenuItemConstructorOptions, Tray, webContents } from "electron";
 import { Signal } from "../../app/core/signal.ts";
 import type { MenuCommand, MenuEntry, Menus } from "../../app/platform/menus.ts";
 import type { Tray as AppTray, Trays } from "../../app/platform/tray.ts";
+import { isZoom, runZoom, type ZoomCommand } from "../common/zoom.ts";
 import { ElectronFrame } from "./frames.ts";
+import type { Pages } from "./pages.ts";
 import { nativeWindow } from "./windows.ts";
 
-const ROLES: Record<MenuCommand, MenuItemConstructorOptions["role"]> = {
+const ROLES: Record<Exclude<MenuCommand, ZoomCommand>, MenuItemConstructorOptions["role"]> = {
   about: "about",
   quit: "quit",
   undo: "undo",
@@ -17,26 +19,35 @@ const ROLES: Record<MenuCommand, MenuItemConstructorOptions["role"]> = {
   delete: "delete",
   selectAll: "selectAll",
   toggleDevTools: "toggleDevTools",
-  resetZoom: "resetZoom",
-  zoomIn: "zoomIn",
-  zoomOut: "zoomOut",
   minimize: "minimize",
   zoomWindow: "zoom",
   front: "front",
 };
 
-function menuOf(entries: readonly MenuEntry[]): Menu {
-  return Menu.buildFromTemplate(entries.map(itemOf));
+/** The engine's own commands tell nobody of the new zoom, and the page would have the old one again with its next document. */
+const ZOOMS: Record<ZoomCommand, MenuItemConstructorOptions> = {
+  resetZoom: { label: "Actual Size", accelerator: "CommandOrControl+0" },
+  zoomIn: { label: "Zoom In", accelerator: "CommandOrControl+Plus" },
+  zoomOut: { label: "Zoom Out", accelerator: "CommandOrControl+-" },
+};
+
+type Run = (command: ZoomCommand) => void;
+
+function menuOf(entries: readonly MenuEntry[], zoom: Run = () => {}): Menu {
+  return Menu.buildFromTemplate(entries.map((entry) => itemOf(entry, zoom)));
 }
 
-function itemOf(entry: MenuEntry): MenuItemConstructorOptions {
+function itemOf(entry: MenuEntry, zoom: Run): MenuItemConstructorOptions {
   switch (entry.kind) {
     case "separator":
       return { type: "separator" };
     case "submenu":
-      return { label: entry.label, submenu: entry.entries.map(itemOf) };
-    case "command":
-      return { role: ROLES[entry.command], enabled: entry.enabled ?? true };
+      return { label: entry.label, submenu: entry.entries.map((each) => itemOf(each, zoom)) };
+    case "command": {
+      const { command, enabled = true } = entry;
+      if (!isZoom(command)) return { role: ROLES[command], enabled };
+      return { ...ZOOMS[command], enabled, click: () => zoom(command) };
+    }
     case "action":
       return {
         label: entry.label,
@@ -47,18 +58,21 @@ function itemOf(entry: MenuEntry): MenuItemConstructorOptions {
   }
 }
 
-export const electronMenus: Menus = {
-  setApplicationMenu: (entries) => Menu.setApplicationMenu(entries && menuOf(entries)),
-  popUpMenu(entries, window, frame) {
-    const native = nativeWindow(window);
-    // Without one, the menu would come up in whatever window has the focus.
-    if (!native) return;
-    menuOf(entries).popup({
-      window: native,
-      frame: frame instanceof ElectronFrame ? frame.native : undefined,
-    });
-  },
-};
+export function createElectronMenus(pages: Pick<Pages, "of">): Menus {
+  const zoom: Run = (command) => runZoom(command, pages.of(webContents.getFocusedWebContents()));
+  return {
+    setApplicationMenu: (entries) => Menu.setApplicationMenu(entries && menuOf(entries, zoom)),
+    popUpMenu(entries, window, frame) {
+      const native = nativeWindow(window);
+      // Without one, the menu would come up in whatever window has the focus.
+      if (!native) return;
+      menuOf(entries).popup({
+        window: native,
+        frame: frame instanceof ElectronFrame ? frame.native : undefined,
+      });
+    },
+  };
+}
 
 class ElectronTray implements AppTray {
   readonly clicked = new Signal<void>();
