@@ -118,11 +118,12 @@ export function raisePageEvents(page: ElectronPage, contents: WebContents): void
     page.zoom = zoomStep(page.zoom, direction);
     page.zoomChanged.raise();
   });
-  contents.on("context-menu", (_event, menu) =>
+  contents.on("context-menu", (_event, menu) => {
+    const { x, y } = menu;
+    const frame = frameOf(menu.frame);
+    page.menu = { x, y, frame, image: menu.srcURL };
     page.menuRequested.raise({
-      x: menu.x,
-      y: menu.y,
-      frame: frameOf(menu.frame),
+      ...{ x, y, frame },
       link: menu.linkURL,
       mediaType: menu.mediaType,
       editable: menu.isEditable,
@@ -135,8 +136,8 @@ export function raisePageEvents(page: ElectronPage, contents: WebContents): void
         paste: menu.editFlags.canPaste,
         selectAll: menu.editFlags.canSelectAll,
       },
-    }),
-  );
+    });
+  });
   contents.on("console-message", ({ level, message, sourceId, lineNumber, frame }) =>
     page.consoleMessage.raise({
       level,

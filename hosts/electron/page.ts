@@ -8,6 +8,7 @@ import { goneError } from "../common/gone.ts";
 import { PageSignals } from "../common/page-signals.ts";
 import { runScriptOver } from "../common/run-script.ts";
 import { zoomWithin } from "../common/zoom.ts";
+import { copyImageOf, isOutOfReach, type PageMenu } from "./copy-image.ts";
 import { ElectronDevTools } from "./devtools.ts";
 import { topFrameOf } from "./frames.ts";
 import { loadError } from "./load-errors.ts";
@@ -30,6 +31,8 @@ export class ElectronPage extends PageSignals implements Page {
 
   /** The window that shows the page, as its own page or as a view. */
   owner: ElectronWindow | null = null;
+  /** Where the user has last opened a menu, and the picture there. */
+  menu: PageMenu | null = null;
 
   readonly #contents: WebContents;
   readonly #hasOwnZoom: boolean;
@@ -233,7 +236,12 @@ export class ElectronPage extends PageSignals implements Page {
   }
 
   copyImageAt(x: number, y: number): void {
-    this.#live?.copyImageAt(x, y);
+    const { menu } = this;
+    const isMenus = menu?.x === x && menu.y === y;
+    // Nobody waits for it; without the picture there, the user copies again.
+    if (isMenus && isOutOfReach(menu.frame?.native))
+      copyImageOf(menu.image, this.storage, (code) => this.runScript(code, 1005)).catch(() => {});
+    else this.#live?.copyImageAt(x, y);
   }
 
   limitWebRtc(): void {

@@ -1,0 +1,43 @@
+// One by one, a name that is as new as `ClipboardItem` could keep the whole application from starting.
+import * as engine from "electron";
+import type { ElectronFrame } from "./frames.ts";
+import type { ElectronStorage } from "./storage.ts";
+
+export interface PageMenu {
+  readonly x: number;
+  readonly y: number;
+  readonly frame: ElectronFrame | null;
+  /** The address of the picture there. */
+  readonly image: string;
+}
+
+/** The engine's own command finds no picture in a frame that has another process than the page, as those of other sites do. */
+export function isOutOfReach(frame: engine.WebFrameMain | null | undefined): boolean {
+  for (let inner = frame; inner?.parent; inner = inner.parent) {
+    if (inner.processId !== inner.parent.processId) return true;
+  }
+  return false;
+}
+
+/**
+ * Fetches such a picture, and has `run` make one of it that every program takes. That must be where no script of a page can look: many
+ * pages show what they may not read.
+ */
+export async function copyImageOf(
+  url: string,
+  storage: ElectronStorage,
+  run: (code: string) => Promise<unknown>,
+): Promise<void> {
+  const response = url.startsWith("data:") ? await fetch(url) : await storage.fetch(new Request(url));
+  const base64 = Buffer.from(await response.arrayBuffer()).toString("base64");
+  const drawn = await run(`(async () => {
+    const image = await createImageBitmap(new Blob([Uint8Array.fromBase64("${base64}")]));
+    const canvas = document.createElement("canvas");
+    [canvas.width, canvas.height] = [image.width, image.height];
+    canvas.getContext("2d").drawImage(image, 0, 0);
+    return canvas.toDataURL();
+  })()`);
+  const picture = Buffer.from(String(drawn).replace(/^.*,/, ""), "base64");
+  const item = new engine.ClipboardItem({ "image/png": new Blob([picture], { type: "image/png" }) });
+  await engine.clipboard.write([item]);
+}
