@@ -311,8 +311,9 @@ export class ElectronPage extends PageSignals implements Page {
         for (const stop of stops) stop();
         end();
       };
+      // Whoever hears of a failure may load something else, which the engine refuses while it is in the middle of this one.
       const fail = (code: string, number: number, url: string) =>
-        settle(() => reject(loadError(code, number, url)));
+        settle(() => setImmediate(reject, loadError(code, number, url)));
       const abort = () => fail("ERR_ABORTED", -3, source ?? this.url);
       stops.push(
         this.navigationStarted.listen(({ isTopFrame, sameDocument, url }) => {

@@ -106,9 +106,8 @@ export class PageLoads {
         const hop = { url: next, frame: top, isTopFrame: true, isRedirect: true, initiator: null };
         if (refused(page.willNavigate, hop)) throw loadError("ERR_ABORTED", -3, next);
         reached = next;
-        if ((await page.storage.judge({ ...request, url: next })) === "cancel") {
-          throw loadError("ERR_BLOCKED_BY_CLIENT", -20, next);
-        }
+        const judged = await Promise.race([page.storage.judge({ ...request, url: next }), failed]);
+        if (judged === "cancel") throw loadError("ERR_BLOCKED_BY_CLIENT", -20, next);
       }
       const status = outcome.status ?? 200;
       const last = { ...request, url: reached };
