@@ -82,6 +82,29 @@ export const loadScenarios: readonly Scenario[] = [
     },
   },
   {
+    name: "a load ends with its own document, while the one before is still asked and has its last picture",
+    async run(host) {
+      const slow = "const end = Date.now() + 200; while (Date.now() < end);";
+      const { origin, page, close } = await openSite(
+        host,
+        "left",
+        () => ({}),
+        (request, response) => {
+          if (request.url === "/picture") return void setTimeout(() => response.end(), 100);
+          const text = `<!doctype html><img src="/picture"><script>onbeforeunload = () => { ${slow} }</script>`;
+          response.writeHead(200, { "content-type": "text/html" }).end(text);
+        },
+      );
+      page.load(`${origin}/first`).catch(() => {});
+      await until(() => page.url === `${origin}/first`, "the first document");
+      const replaced = failureOf(page.load(`${origin}/second`));
+      await page.load(`${origin}/third#part`);
+      assert.equal(page.url, `${origin}/third#part`);
+      assert.equal((await replaced).code, "ERR_ABORTED");
+      close();
+    },
+  },
+  {
     name: "a navigation of the page can be refused, and every listener hears of it",
     async run(host) {
       const { page } = openWindow(host);
