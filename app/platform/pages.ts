@@ -188,7 +188,7 @@ export interface Page {
    * the page hangs or its document goes, it may never settle.
    */
   runScript(code: string, world?: 1004 | 1005): Promise<Plain>;
-  /** Answers the request's id. Without `next` a new search begins. */
+  /** Answers the request's id, which only grows. Without `next` a new search begins, which the next documents meet, too. */
   find(text: string, next?: "forward" | "backward"): number;
   /** Clears the selection too. */
   stopFind(): void;
@@ -273,6 +273,7 @@ export interface Page {
   readonly zoomChanged: Happening<void>;
   /** A page asks for the whole screen, or gives it back. */
   readonly fullScreenChanged: Happening<{ readonly entered: boolean }>;
+  /** A request that follows right after the one that has begun the search may be answered under that one's id. */
   readonly findResult: Happening<{
     readonly requestId: number;
     readonly matches: number;

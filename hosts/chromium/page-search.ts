@@ -5,6 +5,8 @@ import type { HostContext } from "./page-target.ts";
 export class PageSearch {
   readonly #page: ChromiumPage;
   #lastRequest = 0;
+  /** The request that has begun the present search. */
+  #first = 0;
   #text = "";
   /** The place of the active match among those of the whole page, from 1 on. */
   #active = 0;
@@ -12,11 +14,18 @@ export class PageSearch {
 
   constructor(page: ChromiumPage) {
     this.#page = page;
+    // The search goes on in the next document.
+    page.loadFinished.listen(() => {
+      if (this.#text) this.#look(this.#first, undefined);
+    });
   }
 
   find(text: string, next: "forward" | "backward" | undefined): number {
     const requestId = ++this.#lastRequest;
-    this.#work = this.#work.then(() => this.#find(requestId, text, next)).catch(() => {});
+    const isNew = !next || text !== this.#text;
+    if (isNew) this.#first = requestId;
+    this.#text = text;
+    this.#look(requestId, isNew ? undefined : next);
     return requestId;
   }
 
@@ -25,12 +34,15 @@ export class PageSearch {
     this.#work = this.#work.then(() => this.#inFrames("hostStopFind()")).catch(() => {});
   }
 
+  #look(requestId: number, next: "forward" | "backward" | undefined): void {
+    const text = this.#text;
+    this.#work = this.#work.then(() => this.#find(requestId, text, next)).catch(() => {});
+  }
+
   async #find(requestId: number, text: string, next: "forward" | "backward" | undefined): Promise<void> {
-    const isNew = !next || text !== this.#text;
-    this.#text = text;
     const found = text === "" ? [] : await this.#inFrames(`hostFind(${JSON.stringify(text)})`);
     const matches = found.reduce((sum, { value }) => sum + value, 0);
-    const wanted = isNew ? 1 : this.#active + (next === "backward" ? -1 : 1);
+    const wanted = next ? this.#active + (next === "backward" ? -1 : 1) : 1;
     // After the last one comes the first.
     this.#active = matches === 0 ? 0 : ((wanted - 1 + matches) % matches) + 1;
     let before = 0;

@@ -72,7 +72,7 @@ export const embeddedScenarios: readonly Scenario[] = [
     },
   },
   {
-    name: "a search tells how much it has found and where it stands, and goes round",
+    name: "a search tells how much it has found and where it stands, goes round, and on in the next document",
     async run(host) {
       const { view } = await openView(host, "searched");
       const { page } = view;
@@ -94,6 +94,18 @@ export const embeddedScenarios: readonly Scenario[] = [
       assert.deepEqual(await find("word", "backward"), [[3, 3, true]]);
       assert.deepEqual(await find("another"), [[1, 1, true]]);
       assert.deepEqual(await find("nothing"), [[0, 0, true]]);
+
+      const searchId = page.find("wor");
+      // So early that the engine may answer the search itself.
+      page.find("wor", "forward");
+      const hasFound = (count: number) =>
+        results.some((result) => {
+          const [requestId = 0, matches] = result as number[];
+          return requestId >= searchId && matches === count;
+        });
+      await until(() => hasFound(3), "the answer to who goes on at once");
+      await page.load(HOME);
+      await until(() => hasFound(0), "the search in the next document");
       page.stopFind();
       page.close({ askPage: false });
     },

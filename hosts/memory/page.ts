@@ -10,6 +10,7 @@ import { MemoryDevTools } from "./devtools.ts";
 import { exchange } from "./exchange.ts";
 import { MemoryFrame } from "./frames.ts";
 import { loadError, PageLoads } from "./loads.ts";
+import { PageSearch } from "./search.ts";
 import type { MemoryStorage } from "./storage.ts";
 import { MemoryOffer, type MemoryView } from "./views.ts";
 import type { MemoryWindow } from "./windows.ts";
@@ -47,13 +48,12 @@ export class MemoryPage extends PageSignals implements Page {
   readonly #topFrame: MemoryFrame;
   readonly #frames: MemoryFrame[] = [];
   readonly #loads: PageLoads;
+  readonly #search: PageSearch;
   #isDestroyed = false;
   #hasRenderer = true;
   #title = "";
   #zoom = 1;
   #throttlesInBackground = true;
-  #finds = 0;
-  #activeMatch = 0;
 
   constructor(world: World, storage: MemoryStorage, options: PageOptions) {
     super();
@@ -63,6 +63,7 @@ export class MemoryPage extends PageSignals implements Page {
     this.storage = storage;
     this.#topFrame = new MemoryFrame(world.nextId(), "", null);
     this.#loads = new PageLoads(world, this);
+    this.#search = new PageSearch(world, this);
     this.devTools = new MemoryDevTools(world, this);
   }
 
@@ -196,19 +197,11 @@ export class MemoryPage extends PageSignals implements Page {
   }
 
   find(text: string, next?: "forward" | "backward"): number {
-    if (!this.#note("page.find", { text, next })) return 0;
-    const requestId = ++this.#finds;
-    const matches = this.#world.answers.countMatches(text, this);
-    if (matches === null) return requestId;
-    const wanted = next ? this.#activeMatch + (next === "backward" ? -1 : 1) : 1;
-    this.#activeMatch = matches === 0 ? 0 : ((wanted - 1 + matches) % matches) + 1;
-    const result = { requestId, matches, activeMatch: this.#activeMatch, final: true };
-    queueMicrotask(() => this.findResult.raise(result));
-    return requestId;
+    return this.#note("page.find", { text, next }) ? this.#search.find(text, next) : 0;
   }
 
   stopFind(): void {
-    this.#note("page.stopFind");
+    if (this.#note("page.stopFind")) this.#search.stop();
   }
 
   setMuted(muted: boolean): void {

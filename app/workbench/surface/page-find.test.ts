@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { settle, TestWorkbench } from "../testing.ts";
+import { SITE, settle, TestWorkbench } from "../testing.ts";
 
 it("tells what the last search in a tab has found, and nothing of one in a preview", async () => {
   const bench = new TestWorkbench();
@@ -25,4 +25,32 @@ it("tells what the last search in a tab has found, and nothing of one in a previ
     { findQuery: "", findMatches: 0, findActiveMatch: 0, findFinal: true, zoomFactor: 2 },
   ]);
   expect(bench.told("preview", "find-state")).toEqual([]);
+});
+
+it("tells how often the page has a text: also who goes on at once, and in the next document", async () => {
+  const bench = new TestWorkbench();
+  await bench.openTab("tab");
+  bench.host.answers.countMatches = (text, page) => (text === "the" ? (page.url === SITE ? 7 : 2) : 0);
+  const found = async (act: () => unknown) => {
+    bench.events.length = 0;
+    await act();
+    await settle();
+    const results = bench.told("tab", "find-state") as { findMatches?: number; findActiveMatch?: number }[];
+    return results.flatMap(({ findMatches, findActiveMatch }) =>
+      findMatches === undefined ? [] : [[findMatches, findActiveMatch]],
+    );
+  };
+  const next = () => bench.navigate("tab", "find-next", { forward: true });
+  const typeAndGoOn = () => Promise.all([bench.navigate("tab", "find", { query: "the" }), next()]);
+  expect(await found(typeAndGoOn)).toEqual([[7, 1]]);
+  expect(await found(next)).toEqual([[7, 2]]);
+  expect(await found(() => bench.page("tab").navigate(`${SITE}next`))).toEqual([[2, 1]]);
+
+  const replace = () => {
+    bench.page("tab").findResult.raise({ requestId: 1, matches: 7, activeMatch: 1, final: true });
+  };
+  await bench.navigate("tab", "find", { query: "other" });
+  expect(await found(replace)).toEqual([]);
+  expect(await found(() => bench.navigate("tab", "find-stop"))).toEqual([[0, 0]]);
+  expect(await found(() => bench.page("tab").navigate(SITE))).toEqual([[0, 0]]);
 });
