@@ -78,11 +78,7 @@ export class MemoryHost implements Platform {
     };
     this.storages = new MemoryStorages(world);
     const makePage = (page: ConstructorParameters<typeof MemoryPage>[2]) =>
-      new MemoryPage(
-        world,
-        page.storage instanceof MemoryStorage ? page.storage : this.storages.mainStorage,
-        page,
-      );
+      new MemoryPage(world, this.storages.own(page.storage), page);
     this.windows = new MemoryWindows(world, makePage);
     this.views = new MemoryViews(world, makePage);
     this.application = new MemoryApplication(world, this.windows, {

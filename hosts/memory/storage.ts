@@ -157,6 +157,14 @@ export class MemoryStorages implements Storages {
     released?.logins.clear();
   }
 
+  /** The main storage when none is named. */
+  own(storage: Storage | undefined): MemoryStorage {
+    if (storage === undefined || storage === this.#main) return this.mainStorage;
+    const opened = this.#opened.get(storage.name);
+    if (opened !== storage) throw new Error("The storage is not open here.");
+    return opened;
+  }
+
   async listCaptureSources(): Promise<readonly CaptureSource[]> {
     return this.#world.answers.captureSources();
   }
