@@ -101,7 +101,10 @@ export interface StorageRules {
     readonly frameUrl: string;
     readonly mediaTypes: readonly string[];
   }): Promise<boolean>;
-  /** The system's own picker never shows, except on Linux where the system allows nothing else. */
+  /**
+   * In place of `asksPermission`, each time. The system's own picker never shows, except on Linux where the system allows nothing
+   * else.
+   */
   asksCapture?(request: {
     readonly frame: Frame | null;
     readonly origin: string;
