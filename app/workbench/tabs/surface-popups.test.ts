@@ -65,13 +65,21 @@ it("opens one window for each press, and only soon after it", async () => {
   // An advert beside what the user has pressed takes nothing from it.
   expect(bench.page("tab").openWindow(`${SITE}advert`, null, true, false)).toBeNull();
   expect(bench.page("tab").openWindow(POPUP, null, true, true)).not.toBeNull();
+  // Nor may the page to which the press has led.
+  bench.page("tab").click();
+  bench.page("tab").navigate(`${SITE}next`);
+  await settle();
+  expect(bench.page("tab").openWindow(POPUP)).toBeNull();
   bench.page("tab").click();
   await bench.clock.advance(5001);
   // Whoever sets the system's clock makes no press a newer one.
   bench.clock.shiftWall(-3600_000);
   expect(bench.page("tab").openWindow(POPUP)).toBeNull();
   const advert = navigationPolicy(`${SITE}advert`);
-  expect(blocked("tab")).toEqual([navigationPolicy(), navigationPolicy(), advert, navigationPolicy()]);
+  expect(blocked("tab")).toEqual([
+    ...[navigationPolicy(), navigationPolicy(), advert],
+    ...[navigationPolicy(), navigationPolicy()],
+  ]);
 });
 
 it("refuses what no tab may show, and a ninth tab", async () => {
