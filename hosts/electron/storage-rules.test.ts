@@ -60,20 +60,26 @@ test("a form that the user has filled in is saved where they chose, and pages wr
 
 const SCREEN = { id: "screen:0", name: "Screen" };
 
-test("a page captures what its user has chosen for it, each time anew, and nothing else", async () => {
+test("a page captures what its user has chosen for it, each time anew, whichever question the engine begins with", async () => {
   const page = { hasUserGesture: true, topFrame: null } as ElectronPage;
   const asksCapture = vi.fn<NonNullable<StorageRules["asksCapture"]>>();
   const session = sessionWith({ asksCapture, asksPermission: async () => true }, page);
   const details = { requestingUrl: "https://a.test/", mediaTypes: ["video", "audio"] };
   const ask = () => new Promise((resolve) => session.ask({}, "display-capture", resolve, details));
-  const capture = () => new Promise((resolve) => session.capture({ frame: {} }, resolve));
+  const wish = { frame: null, securityOrigin: "https://a.test/", userGesture: true };
+  const capture = () =>
+    new Promise((resolve) => {
+      session.capture({ ...wish, frame: {}, videoRequested: true, audioRequested: true }, resolve);
+    });
 
   asksCapture.mockResolvedValueOnce(null);
-  expect([await ask(), await capture()]).toEqual([false, null]);
+  expect(await ask()).toBe(false);
   asksCapture.mockResolvedValue({ source: SCREEN, systemAudio: false });
-  expect([await ask(), await capture(), await capture()]).toEqual([true, { video: SCREEN }, null]);
+  expect([await ask(), await capture()]).toEqual([true, { video: SCREEN }]);
+  asksCapture.mockResolvedValueOnce(null);
+  expect([await capture(), await capture()]).toEqual([null, { video: SCREEN }]);
   const about = { frame: null, origin: "https://a.test/", userGesture: true, video: true, audio: true };
-  expect(asksCapture.mock.calls).toEqual([[about], [about]]);
+  expect(asksCapture.mock.calls).toEqual([[about], [about], [about], [about]]);
 });
 
 test.each([

@@ -91,11 +91,21 @@ export function applyRules({ needs, session }: RuledStorage, rules: StorageRules
     if (!page || !rules.asksPermission) return answer(false);
     answer(await rules.asksPermission({ page, name, frameUrl, mediaTypes }).catch(() => false));
   });
-  session.setDisplayMediaRequestHandler(({ frame }, answer) => {
+  session.setDisplayMediaRequestHandler(async (request, answer) => {
+    const {
+      frame,
+      securityOrigin: origin,
+      userGesture,
+      videoRequested: video,
+      audioRequested: audio,
+    } = request;
     const page = frame && pageOf(webContents.fromFrame(frame));
-    const capture = page && captures.get(page);
+    const chosen = page && captures.get(page);
+    if (chosen) captures.delete(page);
+    // An engine that has asked for another permission before has left the choice to this.
+    const about = { frame: frameOf(frame), origin, userGesture, video, audio };
+    const capture = chosen ?? (await rules.asksCapture?.(about).catch(() => null));
     if (!capture) return answer(null);
-    captures.delete(page);
     answer({ video: capture.source, ...(capture.systemAudio && systemSound()) });
   });
 
