@@ -27,7 +27,7 @@ export class PreviewServer {
   constructor(leases: PreviewLeases, environment: NodeJS.ProcessEnv) {
     this.#leases = leases;
     const control = new Control("preview", environment);
-    const routes = [{ method: "GET", path: /^\/(.*)$/, handle: (call: Call) => this.#show(call) }];
+    const routes = [{ method: "*", path: /^\/(.*)$/, handle: (call: Call) => this.#show(call) }];
     this.#server = createServer((request, response) => void respond(control, routes, request, response));
     this.#server.on("upgrade", (request, socket, head) => {
       socket.on("error", () => socket.destroy());
@@ -58,9 +58,10 @@ export class PreviewServer {
     return this.#leases.at((host ?? "").toLowerCase().split(".localhost", 1)[0] ?? "");
   }
 
-  #show({ headers, parts: [path = ""] }: Call): Answer {
+  #show({ headers, method, parts: [path = ""] }: Call): Answer {
     const lease = this.#lease(headers.host);
     if (!lease) return refusal(410, "This preview has ended.");
+    if (method !== "GET" && method !== "HEAD") return refusal(405, "Nobody takes this form.");
     if (lease.artifact.broken) return refusal(409, "The files of this artifact don't belong together.");
     // Else any site that learns the address could read an artifact's scripts.
     const own = { "cross-origin-resource-policy": "same-origin" };

@@ -13,8 +13,8 @@ const DEVICES = ["usb", "hid", "serial", "bluetooth"];
 export function noticeOf(
   event: Extract<SurfaceEvent, { type: "blocked-action" | "missing-resource" }>,
 ): Notice | null {
-  if (event.type === "missing-resource")
-    return { text: "This page needs something that did not come with it." };
+  // It may be the page itself.
+  if (event.type === "missing-resource") return { text: "Something that belongs here is missing." };
   const { action, reason, targetUrl } = event.detail;
   if (action === "popup") return popupNotice(event.detail);
   if (action === "download") return { text: "A file that nobody asked for was not saved." };

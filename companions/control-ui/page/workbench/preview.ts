@@ -27,6 +27,8 @@ export class Preview {
   readonly #desktop: Desktop;
   readonly #gateway: Gateway;
   #lease: Lease | null = null;
+  /** The gateway that lends the address, for as long as it does. */
+  #lender: string | null = null;
   #clock = 0;
 
   constructor(artifact: Artifact, session: string, desktop: Desktop, gateway: Gateway) {
@@ -39,6 +41,12 @@ export class Preview {
   /** What the page may reach is the user's choice, and the gateway's. */
   get isOffline(): boolean {
     return this.#lease?.effective_mode === "offline";
+  }
+
+  /** The page stays for who works in it, until it loads something. */
+  get hasEnded(): boolean {
+    const { instanceId, status } = this.#gateway.connection ?? {};
+    return this.#lease !== null && status === "ready" && instanceId !== this.#lender;
   }
 
   /** Whether this is a page of the artifact. */
@@ -54,6 +62,7 @@ export class Preview {
     );
     const lease = await this.#ask<Lease>("create", { artifactId: this.artifact.id, mode });
     this.#lease = lease;
+    this.#lender = this.#gateway.connection?.instanceId ?? null;
     this.#renewAfterHalf(lease.expires_at);
     return {
       launchUrl: lease.launch_url,
@@ -91,7 +100,10 @@ td, th { padding: 0.3rem 1rem 0.3rem 0; text-align: left; }
     const lease = this.#lease;
     if (!lease) return;
     const renewed = await this.#ask<Lease>("renew", { leaseId: lease.lease_id }).catch(() => null);
-    if (renewed && this.#lease === lease) this.#renewAfterHalf(renewed.expires_at);
+    if (this.#lease !== lease) return;
+    if (renewed) return this.#renewAfterHalf(renewed.expires_at);
+    this.#lender = null;
+    this.#desktop.changed();
   }
 
   async #ask<T>(what: "create" | "renew" | "revoke", more: object): Promise<T> {
