@@ -336,6 +336,8 @@ class PageAction {
       // What is dragged may cover the place now, and many lists keep the mouse from their other rows.
       const place = end && (await this.#moveToElement(end));
       if (place) await this.#moveTo(pointOn(way, place, PAST_MIDDLE_PX));
+      // Where it has left the view, the client says so.
+      else await end?.hover({ timeout });
     }
     await mouse.up({ button });
   }
