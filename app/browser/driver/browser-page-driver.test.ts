@@ -518,6 +518,19 @@ describe("an observation", () => {
     expect(viewports).toHaveBeenCalledTimes(2);
   });
 
+  it("has a picture of a page that only moves what it hides", async () => {
+    const tab = await browser.open(`
+      <button>Menu</button><p hidden><i>0</i></p><p style="opacity: 0"><i>0</i></p><u hidden></u>
+      <script>
+        const move = (element) => { element.style.top = element.textContent++ + "px" };
+        setInterval(() => document.querySelectorAll("i, u").forEach(move), 1);
+      </script>`);
+    const { observation } = (await tab.look()).result;
+    expect(observation).toMatchObject({ consistency: "consistent", imageStatus: "available" });
+    await tab.evaluate("document.querySelector('p').hidden = false");
+    expect((await tab.look()).result.observation).toMatchObject({ consistency: "changed" });
+  });
+
   it("works in a tab that nobody sees, and leaves it asleep with its lists open", async () => {
     const tab = await browser.open(
       `<input aria-label="City" onclick="cities.hidden = false" onblur="cities.hidden = true">

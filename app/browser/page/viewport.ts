@@ -3,10 +3,16 @@ import type { observeViewport as ObserveViewport } from "../in-page.js";
 interface Ledger {
   revision: number;
   readonly observer: MutationObserver;
+  /** What has changed since the last look. */
+  readonly changed: Set<Element>;
+  /** Elements that hide themselves, as far as they were met. */
+  readonly hidden: WeakSet<Element>;
 }
 
-/** What the page shows now, and how often its document has changed since the first look. */
+/** What the page shows now, and whether it has looked different since the last time. */
 export const observeViewport: typeof ObserveViewport = (cursorId) => {
+  /** One of more is surely seen. */
+  const MAX_CHANGED = 100;
   const world = globalThis as { __pellowmarshObservation?: Ledger };
 
   const isCursor = (node: Node) => node instanceof Element && node.id === cursorId;
@@ -14,19 +20,46 @@ export const observeViewport: typeof ObserveViewport = (cursorId) => {
     if (isCursor(target)) return false;
     return type !== "childList" || ![...addedNodes, ...removedNodes].every(isCursor);
   };
+  // Whoever asked at once whether it is seen would have the engine lay the page out again and again.
+  const note = (changed: Set<Element>, records: readonly MutationRecord[]) => {
+    for (const record of records) {
+      if (changed.size > MAX_CHANGED) return;
+      const { target } = record;
+      const element = target instanceof Element ? target : target.parentElement;
+      if (isChange(record)) changed.add(element ?? document.documentElement);
+    }
+  };
 
   const begin = () => {
-    const observer = new MutationObserver((records) => {
-      if (records.some(isChange)) ledger.revision++;
-    });
-    const ledger: Ledger = { revision: 0, observer };
+    const changed = new Set<Element>();
+    const observer = new MutationObserver((records) => note(changed, records));
     observer.observe(document, { attributes: true, characterData: true, childList: true, subtree: true });
-    world.__pellowmarshObservation = ledger;
-    return ledger;
+    world.__pellowmarshObservation = { revision: 0, observer, changed, hidden: new WeakSet() };
+    return world.__pellowmarshObservation;
+  };
+
+  const isSeen = (element: Element | null): boolean => {
+    // Styles change what others look like.
+    if (!element || element.matches("html, head, style, link")) return true;
+    // It has no box of its own, but its children have.
+    if (getComputedStyle(element).display === "contents") return isSeen(element.parentElement);
+    return element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
   };
 
   const ledger = world.__pellowmarshObservation ?? begin();
-  if (ledger.observer.takeRecords().some(isChange)) ledger.revision++;
+  const { changed, hidden, observer } = ledger;
+  note(changed, observer.takeRecords());
+  /** Many pages go on moving what they have hidden. */
+  const looksDifferent = (element: Element) => {
+    if (!element.isConnected) return false;
+    const wasHidden = hidden.delete(element);
+    if (isSeen(element)) return true;
+    if (!isSeen(element.parentElement)) return false;
+    hidden.add(element);
+    return !wasHidden;
+  };
+  if (changed.size > MAX_CHANGED || [...changed].filter(looksDifferent).length > 0) ledger.revision++;
+  changed.clear();
   const { devicePixelRatio, innerHeight, innerWidth, scrollX, scrollY } = window;
   return {
     width: innerWidth,
