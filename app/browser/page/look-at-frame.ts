@@ -113,25 +113,26 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
   /** Pages draw their own boxes and stars over those that they hide. */
   const isInReach = (element: Element) => element instanceof HTMLInputElement || isReached(element);
   /**
-   * What can be used at once, what else is seen, and then what comes below: so a page that has been scrolled can be read on. Large
-   * tables, closed menus and the pictures on buttons would leave no reference for the fields and buttons around them.
+   * What can be used at once, what else is seen, and then what comes below, in the same order: so a page that has been scrolled can
+   * be read on. Large tables, closed menus and the pictures on buttons would leave no reference for the fields and buttons around them.
    */
   const readNext = (elements: Iterable<Element>) => {
     const usable: Element[] = [];
     const seen: Element[] = [];
+    const usableBelow: Element[] = [];
     const below: Element[] = [];
     for (const element of elements) {
       if (words.boxOf(element).bottom <= 0) continue;
-      if (!isInView(element)) below.push(element);
-      else (canBeUsed(element) ? usable : seen).push(element);
+      const [first, then] = isInView(element) ? [usable, seen] : [usableBelow, below];
+      (canBeUsed(element) ? first : then).push(element);
     }
-    if (usable.length <= limits.maxRefs) return [...usable, ...seen, ...below];
+    if (usable.length <= limits.maxRefs) return [...usable, ...seen, ...usableBelow, ...below];
     // On some pages the engine takes long to say what lies on top, so it is asked only until there are enough.
     const reached: Element[] = [];
     for (const element of usable) {
       if (reached.length < limits.maxRefs && isInReach(element)) reached.push(element);
     }
-    return [...reached, ...seen, ...below];
+    return [...reached, ...seen, ...usableBelow, ...below];
   };
 
   /** What a dialog opens, like the list of a field, may lie beside it. Only the engine's own dialogs keep the rest out of reach. */
