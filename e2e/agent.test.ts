@@ -183,7 +183,7 @@ it("also works without its driver, on the plain route", async () => {
     <input aria-label="Line" value="old">
     <input aria-label="Colour" type="color"><input aria-label="Day" type="date"><input aria-label="Size" type="range">
     <select aria-label="Choice"><option>one<option>two</select>
-    <button onclick="this.textContent = 'Clicked'">Click</button>
+    <button onclick="this.value = 'Clicked'">Click</button><button>Pause</button>
   \``);
   const { refs } = await plain<Observation>({ operation: "snapshot", targetRef });
   const act = async (name: string, action: string, own: object = {}) => {
@@ -201,8 +201,10 @@ it("also works without its driver, on the plain route", async () => {
     expect(await act(name, "fill", { text: "5" })).toMatchObject({ code: "ACTION_UNAVAILABLE" });
   }
   const values =
-    "[...document.querySelectorAll('[aria-label=Line], select, button')].map((one) => one.value || one.textContent)";
+    "[...document.querySelectorAll('[aria-label=Line], select, button[onclick]')].map((one) => one.value || one.textContent)";
   expect(await page.run(values)).toEqual(["Ada.'(%éB", "two", "Clicked"]);
+  await page.run("document.querySelector('button:last-of-type').textContent = 'Play'");
+  expect(await act("Pause", "click")).toMatchObject({ code: "STALE_ELEMENT" });
   const picture = await plain<{ readonly dataBase64: string }>({ operation: "screenshot", targetRef });
   expect(picture).toMatchObject({ mimeType: "image/png", width: 960, height: 720 });
 });

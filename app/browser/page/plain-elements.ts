@@ -15,8 +15,13 @@ export function findElements(this: Element): Element[] {
   return [...this.querySelectorAll(wanted)].slice(0, 2400).filter(isSeen).slice(0, 160);
 }
 
-export function describeElements(this: Element[]): declared.PlainDescription {
-  const elements = this.map((element) => {
+type Named = Element & {
+  /** As of the last snapshot, in the world where that has been taken. */
+  __pellowmarshIsAnother?: () => boolean;
+};
+
+export const describeElements: typeof declared.describeElements = (make, list: readonly Named[]) => {
+  const elements = list.map((element) => {
     const text = element instanceof HTMLElement ? element.innerText : element.textContent;
     const name = element.getAttribute("aria-label") || text || element.getAttribute("placeholder") || "";
     return {
@@ -26,14 +31,18 @@ export function describeElements(this: Element[]): declared.PlainDescription {
       disabled: element.matches(":disabled") || element.getAttribute("aria-disabled") === "true",
     };
   });
+  const { isAnother } = make.rememberRows(make, make.elementWords(), list, elements);
+  for (const [index, element] of list.entries()) {
+    element.__pellowmarshIsAnother = () => isAnother(index, false);
+  }
   return { text: (document.body?.innerText ?? "").slice(0, 24_000), elements };
-}
+};
 
 /**
- * Brings the element into view and waits until it stands still. Answers its centre and size, "gone", or "unavailable" when
+ * Brings the element into view and waits until it stands still. Answers its centre and size, "gone" also when it stands for something else by now, or "unavailable" when
  * nobody could click it.
  */
-export async function findPlace(this: Element): Promise<declared.PlainPlace> {
+export async function findPlace(this: Named): Promise<declared.PlainPlace> {
   const isOurs = () => this.isConnected && this.ownerDocument === document;
   // A form answers with its own fields: with one that is called parentElement, the way up would go round in circles.
   const parentOf = (element: Element): Element | null =>
@@ -42,7 +51,7 @@ export async function findPlace(this: Element): Promise<declared.PlainPlace> {
     const { display, opacity, visibility } = getComputedStyle(element);
     return display === "none" || visibility === "hidden" || visibility === "collapse" || Number(opacity) <= 0;
   };
-  if (!isOurs()) return "gone";
+  if (!isOurs() || this.__pellowmarshIsAnother?.()) return "gone";
   if (this.matches(":disabled") || this.getAttribute("aria-disabled") === "true") return "unavailable";
   this.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
   let last: DOMRect | null = null;

@@ -1,11 +1,15 @@
 import { randomUUID } from "node:crypto";
 import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
 import type { CurrentCheck } from "../../browser/driver/page-driver.ts";
+import { withTools } from "../../browser/driver/page-script.ts";
 import {
   describeElements,
+  elementWords,
   findElements,
   type PlainDescription,
   type PlainElement,
+  rememberRows,
+  rowTexts,
 } from "../../browser/in-page.js";
 import { recordOf } from "../../core/record.ts";
 import { browserRoot, invalidateBrowserAnchors } from "../surface/browser-anchors.ts";
@@ -15,6 +19,7 @@ import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 
 /** As many elements as one snapshot names. */
 const MAX_REFS = 160;
+const DESCRIBE = `function () { return (${withTools(describeElements, { elementWords, rememberRows, rowTexts })})(this) }`;
 
 export interface BrowserPlainSnapshot extends BrowserTargetDescription {
   readonly text: string;
@@ -37,7 +42,7 @@ export async function snapshotBrowser(
   const objectGroup = `pellowmarsh-browser-${randomUUID()}`;
   record.browserObjectGroup = objectGroup;
   const { rootObjectId } = await browserRoot(record, objectGroup);
-  const call = async (objectId: string, work: object, returnByValue: boolean) => {
+  const call = async (objectId: string, work: object | string, returnByValue: boolean) => {
     const own = { objectId, functionDeclaration: `${work}`, returnByValue, objectGroup, silent: true };
     return recordOf(recordOf(await record.channel.command("Runtime.callFunctionOn", own))?.result);
   };
@@ -46,7 +51,7 @@ export async function snapshotBrowser(
     throw new DesktopBrowserError("SNAPSHOT_FAILED", "The browser snapshot is unavailable.");
   }
   const objectIds = await elementsOf(record, listId);
-  const page = (await call(listId, describeElements, true))?.value as PlainDescription | undefined;
+  const page = (await call(listId, DESCRIBE, true))?.value as PlainDescription | undefined;
   assertCurrent();
   if (record.annotationDocumentGeneration !== documentGeneration) {
     throw new DesktopBrowserError("PAGE_CHANGED", "The page navigated during inspection.");
