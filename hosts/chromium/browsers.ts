@@ -22,6 +22,12 @@ export interface BrowsersOptions {
 }
 
 /**
+ * Where nobody looks, tests start a browser every few seconds. Each process less saves them the loading of the whole program;
+ * on a screen, the windows should outlive a fault of the graphics card's driver.
+ */
+const FEW_PROCESSES = ["--in-process-gpu", "--enable-features=NetworkServiceInProcess2"];
+
+/**
  * The two browsers: one has the windows, the other, which never shows itself, has the views. So a view's popups cannot
  * appear on the screen or take the keyboard.
  */
@@ -130,7 +136,7 @@ export class Browsers {
     flags: BrowserOptions["flags"],
   ): Browser {
     const trusted = [this.#storages.certificate.fingerprint, ...trustedFingerprints()];
-    const { chooseSavePath, locale, log } = this.#options;
+    const { chooseSavePath, headless, locale, log } = this.#options;
     return new Browser({
       profileDir: join(this.#folder(), name),
       // For pages of strangers the application asks the user itself.
@@ -138,6 +144,7 @@ export class Browsers {
       flags: async () => [
         `--ignore-certificate-errors-spki-list=${trusted.join()}`,
         `--lang=${locale}`,
+        ...(headless ? FEW_PROCESSES : []),
         ...(await flags()),
       ],
       log,
