@@ -418,6 +418,8 @@ test("the user drags over an embedded view: words, a slider, a thing from one pl
   const view = await showView(window, storage, 100);
   const { devTools } = window.page;
   devTools.attach("1.3");
+  // A hand is seldom quicker than the page.
+  let isQuick = false;
   const drag = async (from: readonly [number, number], to: readonly [number, number], key = "") => {
     const mouse = (type: string, [x, y]: readonly [number, number], buttons: number) => {
       const place = { x: x + 100, y: y + 100 };
@@ -432,8 +434,7 @@ test("the user drags over an embedded view: words, a slider, a thing from one pl
     await mouse("mousePressed", from, 1);
     for (const part of [0.2, 0.4, 0.6, 0.8, 1]) {
       await mouse("mouseMoved", [from[0] + part * (to[0] - from[0]), from[1] + part * (to[1] - from[1])], 1);
-      // A hand is no quicker than the page.
-      await view.page.runScript("new Promise(requestAnimationFrame)");
+      if (!isQuick) await view.page.runScript("new Promise(requestAnimationFrame)");
     }
     if (key) await devTools.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key, code: key });
     await mouse("mouseReleased", to, 0);
@@ -452,6 +453,13 @@ test("the user drags over an embedded view: words, a slider, a thing from one pl
   await drag([10, 90], [10, 130], "Escape");
   await until(async () => (await inView("document.querySelector('b').textContent")) === "none");
   expect(await inView("document.querySelector('i').textContent")).toBe("here");
+  await inView(
+    "addEventListener('dragstart', () => { for (const end = Date.now() + 300; Date.now() < end; ); }), 0",
+  );
+  isQuick = true;
+  await drag([10, 90], [10, 130]);
+  await until(async () => (await inView("document.querySelector('i').textContent")) === "it");
+  isQuick = false;
   // The mouse is free again.
   await drag([1, 10], [62, 10]);
   await until(async () => (await inView("String(getSelection())")) === "words");

@@ -12,6 +12,9 @@ export class ViewPointer {
   #carried: Protocol.Input.DragData | null = null;
   #hasEntered = false;
   #isHeld = false;
+  /** Escape, or the view's end, is for this press and whatever the page still makes of it. */
+  #mayDrag = false;
+  #released: WirePointer | null = null;
 
   constructor(page: ChromiumPage) {
     this.#page = page;
@@ -26,16 +29,20 @@ export class ViewPointer {
     if (type === "mouseMoved" && buttons === 0 && this.#page.devTools.holdsButton) return;
     if (type === "mousePressed") {
       this.#isHeld = true;
+      this.#mayDrag = true;
       this.#page.command("Input.setInterceptDrags", { enabled: true });
     }
     if (this.#carried) this.#carry(this.#carried, pointer);
     else this.#page.command("Input.dispatchMouseEvent", pointer);
-    if (type === "mouseReleased") void this.#release();
+    if (type !== "mouseReleased") return;
+    this.#released = pointer;
+    void this.#release();
   }
 
   /** The user has given up what they drag, or the view has gone from under it. Answers whether there was anything. */
   cancel(): boolean {
     const data = this.#carried;
+    this.#mayDrag = false;
     if (!data) return false;
     this.#carried = null;
     this.#hasEntered = false;
@@ -50,9 +57,10 @@ export class ViewPointer {
   }
 
   #take(session: Session, data: Protocol.Input.DragData): void {
-    if (this.#isHeld) this.#carried = data;
-    // The user was quicker: nothing has moved.
-    else session.command("Input.dispatchDragEvent", { type: "dragCancel", x: 0, y: 0, data });
+    if (!this.#mayDrag) session.command("Input.dispatchDragEvent", { type: "dragCancel", x: 0, y: 0, data });
+    else if (this.#isHeld) this.#carried = data;
+    // The user was quicker than the page.
+    else if (this.#released) this.#carry(data, this.#released);
   }
 
   #carry(data: Protocol.Input.DragData, { type, x, y, modifiers }: WirePointer): void {
@@ -76,6 +84,8 @@ export class ViewPointer {
     } catch {
       // The page has another document, or has gone with the click.
     }
-    if (!this.#isHeld) this.#page.command("Input.setInterceptDrags", { enabled: false });
+    if (this.#isHeld) return;
+    this.#mayDrag = false;
+    this.#page.command("Input.setInterceptDrags", { enabled: false });
   }
 }
