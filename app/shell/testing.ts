@@ -8,7 +8,7 @@ import { createMemoryPlatform, type MemoryHost, type MemoryOptions } from "../..
 import { startShell } from "./main.ts";
 import type { ShellProcess } from "./shell-process.ts";
 
-export const TIMES = { timeout: 30_000, interval: 10 };
+export const TIMES = { timeout: 60_000, interval: 10 };
 
 export type TestResources = Awaited<ReturnType<typeof installTestRuntime>>;
 

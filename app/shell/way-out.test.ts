@@ -8,9 +8,6 @@ import { systemClock } from "../core/clock.ts";
 import type { GatewayPorts } from "../gateway/start/launch-inputs.ts";
 import { installTestResources, RunningShell, type TestResources, TIMES } from "./testing.ts";
 
-// Some start the application more than once.
-vi.setConfig({ testTimeout: 120_000 });
-
 let runtime: TestResources;
 let gatewayPorts: GatewayPorts;
 const shells: RunningShell[] = [];

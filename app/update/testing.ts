@@ -228,9 +228,9 @@ export class TestUpdates {
     return this.updates.handlers.checkForUpdates.refused();
   }
 
-  /** Sees also what lasts for a moment only. Fails after 20 seconds. */
+  /** Sees also what lasts for a moment only. Fails after a minute. */
   async until(status: DesktopUpdateStatus): Promise<void> {
-    for (const deadline = performance.now() + 20_000; this.state.status !== status; await nextTurn()) {
+    for (const deadline = performance.now() + 60_000; this.state.status !== status; await nextTurn()) {
       if (performance.now() > deadline) throw new Error(`Still ${this.state.status}, not ${status}.`);
     }
   }

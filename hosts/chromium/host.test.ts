@@ -4,7 +4,7 @@ import { createServer } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Page } from "../../app/platform/pages.ts";
 import type { Storage } from "../../app/platform/storage.ts";
 import type { View } from "../../app/platform/views.ts";
@@ -14,9 +14,6 @@ import { type ChromiumHost, createChromiumPlatform } from "./host.ts";
 import type { ChromiumWindow } from "./window.ts";
 
 /** What the contract of all hosts cannot see: how this one streams, draws its views and stands in for the desktop. */
-
-// A whole browser works here, perhaps beside many others.
-vi.setConfig({ testTimeout: 60_000 });
 
 const PAGE = { devTools: true, dialogs: "on", spellCheck: false } as const;
 const HOME = "pellowmarsh-app://desktop/";
@@ -34,7 +31,7 @@ beforeAll(async () => {
     exit: () => {},
   });
   await host.platform.application.whenReady();
-}, 60_000);
+});
 
 afterAll(async () => {
   await host?.close();
@@ -63,7 +60,7 @@ async function showView(window: AppWindow, storage: Storage, margin: number): Pr
 
 async function until(isTrue: () => boolean | Promise<boolean>): Promise<void> {
   for (let tries = 0; !(await isTrue()); tries++) {
-    if (tries > 1500) throw new Error("It never came true.");
+    if (tries > 3000) throw new Error("It never came true.");
     await wait(20);
   }
 }

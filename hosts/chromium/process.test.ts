@@ -53,7 +53,7 @@ class Program {
 
   async says(line: string): Promise<void> {
     for (let tries = 0; !this.lines.includes(line); tries++) {
-      if (tries > 1500) throw new Error(`In vain waited for "${line}", heard: ${this.lines.join(", ")}`);
+      if (tries > 3000) throw new Error(`In vain waited for "${line}", heard: ${this.lines.join(", ")}`);
       await wait(20);
     }
   }
@@ -70,7 +70,7 @@ beforeAll(async () => {
     format: "esm",
   });
   await writeFile(join(folder, "package.json"), `{ "type": "module" }`);
-}, 30_000);
+});
 
 afterAll(async () => {
   for (const { process: child } of children) child.kill("SIGKILL");
@@ -118,7 +118,7 @@ test("one of many launches holds the lock and hears of the others; a killed hold
   );
   expect(await readFile(join(userDataDir, lock), "utf8")).toBe("gone");
   expect(isRunning("gone")).toBe(false);
-}, 90_000);
+});
 
 test.each([true, false])(
   "a browser that its application has left is ended if it still has its lock: %s",

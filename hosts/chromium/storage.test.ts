@@ -12,8 +12,6 @@ import { type ChromiumHost, createChromiumPlatform } from "./host.ts";
 
 /** What only this host has to prove: its proxies and page scripts stand between strangers' pages and this computer. */
 
-vi.setConfig({ testTimeout: 60_000 });
-
 let folder = "";
 let host: ChromiumHost;
 const servers: Server[] = [];
@@ -29,7 +27,7 @@ beforeAll(async () => {
     log: console.error,
   });
   await host.platform.application.whenReady();
-}, 60_000);
+});
 
 afterAll(async () => {
   await host?.close();
@@ -73,7 +71,7 @@ test("the user stays signed in inside another site's frame", async () => {
   });
   const { page } = openView("framed");
   await page.load(`http://127.0.0.1:${port}/`);
-  await vi.waitUntil(() => signedIn.length > 0, 10_000);
+  await vi.waitUntil(() => signedIn.length > 0);
   expect(signedIn).toEqual(["login=ada"]);
   page.close({ askPage: false });
 });
@@ -167,7 +165,7 @@ test("a refused download ends, also that of another site's frame", async () => {
     },
   });
   await page.load(`http://127.0.0.1:${port}/`);
-  await vi.waitUntil(() => refused.length > 0 && ends === refused.length, 10_000);
+  await vi.waitUntil(() => refused.length > 0 && ends === refused.length);
   page.close({ askPage: false });
 });
 
@@ -191,11 +189,11 @@ test("the user is asked where a download goes that the rule leaves open, and may
   ] as const) {
     const link = { download: name, href: "data:text/plain,words" };
     await page.runScript(`Object.assign(document.createElement("a"), ${JSON.stringify(link)}).click()`);
-    await vi.waitUntil(() => host.desk.waiting.length > 0, 10_000);
+    await vi.waitUntil(() => host.desk.waiting.length > 0);
     const [question] = host.desk.waiting;
     expect([question?.title, basename(question?.field ?? "")]).toEqual(["Save it", name]);
     question?.press(button, path);
-    await vi.waitUntil(() => ends.some((end) => end.startsWith(name)), 10_000);
+    await vi.waitUntil(() => ends.some((end) => end.startsWith(name)));
   }
   expect(ends).toEqual(["notes.txt text/plain completed", "other.txt text/plain cancelled"]);
   expect(await readFile(path, "utf8")).toBe("words");
@@ -238,7 +236,7 @@ test("whatever a page sends into a new tab is asked about, and told from what no
     const click = new MouseEvent("click", { ctrlKey: true, bubbles: true, cancelable: true });
     document.querySelector("a").dispatchEvent(click);
   } 0`);
-  await vi.waitUntil(() => asked.length === 1, 10_000);
+  await vi.waitUntil(() => asked.length === 1);
 
   page.devTools.attach("1.3");
   const click = async (how: object) => {
@@ -253,15 +251,15 @@ test("whatever a page sends into a new tab is asked about, and told from what no
   ];
   for (const [index, how] of ways.entries()) {
     await click(how);
-    await vi.waitUntil(() => popups[index]?.url.endsWith("/sent") && !popups[index]?.isLoading, 10_000);
+    await vi.waitUntil(() => popups[index]?.url.endsWith("/sent") && !popups[index]?.isLoading);
   }
   await page.runScript(`frames[0].postMessage("", "*"); 0`);
-  await vi.waitUntil(() => asked.length === 5, 10_000);
+  await vi.waitUntil(() => asked.length === 5);
   expect(asked).toEqual([["/sent", false], ...ways.map(() => ["/sent", true]), ["/bought", false]]);
   expect(received.filter((url) => /sent|bought/.test(url))).toEqual(ways.map(() => "/sent"));
 
   await page.runScript(`hidden.src = "/file"; 0`);
-  await vi.waitUntil(() => files.length === 1, 10_000);
+  await vi.waitUntil(() => files.length === 1);
   expect(files).toEqual([true]);
   for (const each of [page, ...popups]) each.close({ askPage: false });
 });
@@ -456,7 +454,7 @@ test("no document of a stranger's page gets around the question for a permission
   await page.runScript(`open("/asks-at-once", "_blank", "noopener"); 0`);
   const foreign = { src: `http://localhost:${port}/asks-at-once`, allow: "geolocation" };
   await page.runScript(`frame(${JSON.stringify(foreign)}); 0`);
-  await vi.waitUntil(() => told.length === 2, 10_000);
+  await vi.waitUntil(() => told.length === 2);
   expect(told).toEqual(["/told/1", "/told/1"]);
   expect(asked).toBe(ways.length + 2);
 
@@ -464,12 +462,12 @@ test("no document of a stranger's page gets around the question for a permission
   await page.reload();
   answer = true;
   await page.runScript(`${LOCATE} const inner = frame(${JSON.stringify(foreign)}); 0`);
-  await vi.waitUntil(() => told.length === 3, 10_000);
+  await vi.waitUntil(() => told.length === 3);
   const state = () =>
     page.runScript("navigator.permissions.query({ name: 'geolocation' }).then((one) => one.state)");
   expect([told.at(-1), await state()]).toEqual(["/told/found", "granted"]);
   await page.runScript("inner.remove()");
-  await vi.waitUntil(async () => (await state()) === "prompt", 10_000);
+  await vi.waitUntil(async () => (await state()) === "prompt");
   page.close({ askPage: false });
 });
 
@@ -485,7 +483,7 @@ test("a page sees the window that it may capture, and nothing without the applic
   const window = windows.createWindow({ size: { width: 400, height: 300 }, page: PAGE });
   await window.page.load("pellowmarsh-app://desktop/");
   window.show();
-  await vi.waitUntil(async () => (await storages.listCaptureSources()).length > 0, 10_000);
+  await vi.waitUntil(async () => (await storages.listCaptureSources()).length > 0);
   const [source] = await storages.listCaptureSources();
   expect(source?.name).toBe("Red");
 

@@ -59,7 +59,7 @@ export const bridgeScenarios: readonly Scenario[] = [
       const heard = await host.deeds.subscribe(page, "onBootStatus");
       for (let number = 1; number <= 3; number++) page.send("onBootStatus", { number });
       const expected = [{ number: 1 }, { number: 2 }, { number: 3 }];
-      for (let tries = 0; tries < 1000 && (await heard()).length < 3; tries++) await wait(20);
+      for (let tries = 0; tries < 3000 && (await heard()).length < 3; tries++) await wait(20);
       assert.deepEqual(await heard(), expected);
 
       await host.deeds.answerQuitDialog(page, "cancel");

@@ -85,7 +85,7 @@ export async function openView({ platform: { views, storages } }: HostUnderTest,
 /** Waits for what a host may deliver a moment later; on a busy machine, with a whole browser in it, that can be long. */
 export async function until(isTrue: () => boolean | Promise<boolean>, what: string): Promise<void> {
   for (let tries = 0; !(await isTrue()); tries++) {
-    if (tries > 1000) throw new Error(`In vain waited for ${what}.`);
+    if (tries > 3000) throw new Error(`In vain waited for ${what}.`);
     await wait(20);
   }
 }

@@ -8,19 +8,16 @@ import { AgentBrowser, type AgentTab, NOBODY } from "../testing.ts";
 import { ACTION_TIMEOUT_MS } from "./driver-connection.ts";
 import { RendererTransport } from "./renderer-transport.ts";
 
-// A whole browser works here, perhaps beside many others.
-vi.setConfig({ testTimeout: 60_000 });
-
 let browser: AgentBrowser;
 beforeAll(async () => {
   browser = await AgentBrowser.start();
-}, 60_000);
+});
 afterEach(() => browser?.closeTabs());
 afterAll(() => browser?.end());
 
 async function until(isTrue: () => unknown): Promise<void> {
   for (let tries = 0; !(await isTrue()); tries++) {
-    if (tries > 500) throw new Error("It never came true.");
+    if (tries > 3000) throw new Error("It never came true.");
     await wait(20);
   }
 }

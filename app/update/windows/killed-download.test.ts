@@ -84,4 +84,4 @@ it("offers a whole installer or none after a kill at any moment, and fetches it 
   expect(offered).toEqual([...offered].sort());
   expect(new Set(offered).size).toBe(2);
   await test.clear();
-}, 240_000);
+});
