@@ -258,7 +258,7 @@ describe("the gateway's supervision, with the real program", () => {
     await supervision.start.ensureGatewayStarted();
     const killed = supervision.children.current;
     killed?.kill("SIGKILL");
-    await vi.waitFor(() => expect(application.restarted).toHaveBeenCalledOnce(), 30_000);
+    await vi.waitFor(() => expect(application.restarted).toHaveBeenCalledOnce());
     expect(supervision.connection.gatewayState.status).toBe("ready");
     expect(supervision.children.current).not.toBe(killed);
     expect(application.count("gateway_unexpected_exit_restart_scheduled")).toBe(1);
@@ -281,7 +281,7 @@ describe("the gateway's supervision, with the real program", () => {
     await supervision.start.ensureGatewayStarted();
     application.profile.control.setFaults([{ id: "slow", at: "gateway ready", do: "delay", ms: 1000 }]);
     supervision.children.current?.kill("SIGKILL");
-    await vi.waitFor(() => expect(application.count("gateway_process_started")).toBe(2), 30_000);
+    await vi.waitFor(() => expect(application.count("gateway_process_started")).toBe(2));
     application.requestOpen();
     expect(supervision.start.gatewayStartPromise).toBeNull();
     expect((await supervision.start.ensureGatewayStarted()).status).toBe("ready");

@@ -107,7 +107,7 @@ it(
       failureCode: "gateway_restart_failed",
       detail: "Transfer applied; restart deferred to the active lifecycle operation.",
     });
-    await vi.waitFor(() => expect(shell.exitStatus).toBe(0), { timeout: 30_000 });
+    await vi.waitFor(() => expect(shell.exitStatus).toBe(0));
     const kept = join(shell.userData, "migration-last-result.json");
     expect(JSON.parse(readFileSync(kept, "utf8"))).toMatchObject({ migrationApplied: true });
     await shell.end();

@@ -217,7 +217,7 @@ const it = test.extend<{ settings: Settings }>({
 });
 
 // Each test runs the engine several times, which takes a while on a busy machine.
-describe.concurrent("settings, with the real recovery engine", { timeout: 60_000 }, () => {
+describe.concurrent("settings, with the real recovery engine", () => {
   it("seeds a new profile, and needs the engine no more once it is set up", async ({ settings }) => {
     const { startup, save, onboarding, profile, profiles, commands } = settings;
     expect(await startup.prepareDesktopStartupConnection()).toBeNull();
