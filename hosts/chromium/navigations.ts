@@ -122,6 +122,15 @@ export class Navigations {
     if (code) throw loadError(this.#news.reasonFor(url, code), url);
   }
 
+  /** The browser begins no second load of an address that is on its way. */
+  async sameOutcome(url: string, errorText: string): Promise<void> {
+    const first = [...this.#steps.values()].find(
+      (step) => !step.frame.parent && step.state === "under way" && step.url === url,
+    );
+    if (!first) throw loadError(codeIn(errorText), url);
+    await first.ended;
+  }
+
   /** Ends like the next load of the top frame. */
   nextOutcome(): Promise<void> {
     const outcome = new Promise<void>((resolve, reject) =>

@@ -11,7 +11,7 @@ import { copyImage } from "./copy-image.ts";
 import { ChromiumDevTools } from "./devtools.ts";
 import type { ChromiumFrame } from "./frames.ts";
 import { PassingKeys } from "./input.ts";
-import { codeIn, loadError } from "./load-errors.ts";
+import { loadError } from "./load-errors.ts";
 import { NavigationGuard } from "./navigation-guard.ts";
 import { Navigations } from "./navigations.ts";
 import { PageDialogs } from "./page-dialogs.ts";
@@ -237,9 +237,9 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
       const { loaderId, errorText } = await session
         .send("Page.navigate", { url: browserUrl, referrer: referrer && addressToBrowser(referrer) })
         .catch((error) => asLoadError(error, url));
-      // Without a loader it was a step within the document.
+      // Without a loader it was a step within the document, or the address is on its way already.
       if (loaderId !== undefined) await this.navigations.outcome(loaderId, url, errorText);
-      else if (errorText) throw loadError(codeIn(errorText), url);
+      else if (errorText) await this.navigations.sameOutcome(url, errorText);
     };
     await this.guard.ownLoad(browserUrl, load, form);
   }

@@ -105,6 +105,21 @@ export const loadScenarios: readonly Scenario[] = [
     },
   },
   {
+    name: "an address that is loaded twice at once comes, though the engine may count the second load as the first",
+    async run(host) {
+      const { origin, page, close } = await openSite(
+        host,
+        "twice",
+        () => ({}),
+        (_request, response) => void setTimeout(() => response.end("there"), 100),
+      );
+      page.load(`${origin}/there`).catch(() => {});
+      await page.load(`${origin}/there`);
+      assert.equal(page.url, `${origin}/there`);
+      close();
+    },
+  },
+  {
     name: "a navigation of the page can be refused, and every listener hears of it",
     async run(host) {
       const { page } = openWindow(host);

@@ -72,7 +72,7 @@ export function isShown(contents: WebContents, processId: number, routingId: num
     const { mainFrame } = contents;
     return mainFrame.processId === processId && mainFrame.routingId === routingId;
   } catch {
-    // Its renderer is gone.
-    return false;
+    // Better too early than never.
+    return true;
   }
 }
