@@ -3,6 +3,9 @@ import * as engine from "electron";
 import type { ElectronFrame } from "./frames.ts";
 import type { ElectronStorage } from "./storage.ts";
 
+/** The picture of a camera has no end. */
+const PATIENCE_MS = 30_000;
+
 export interface PageMenu {
   readonly x: number;
   readonly y: number;
@@ -28,16 +31,25 @@ export async function copyImageOf(
   storage: ElectronStorage,
   run: (code: string) => Promise<unknown>,
 ): Promise<void> {
-  const response = url.startsWith("data:") ? await fetch(url) : await storage.fetch(new Request(url));
+  const signal = AbortSignal.timeout(PATIENCE_MS);
+  const response = url.startsWith("data:")
+    ? await fetch(url)
+    : await storage.fetch(new Request(url, { signal }));
   const base64 = Buffer.from(await response.arrayBuffer()).toString("base64");
   const drawn = await run(`(async () => {
-    const image = await createImageBitmap(new Blob([Uint8Array.fromBase64("${base64}")]));
-    const canvas = document.createElement("canvas");
-    [canvas.width, canvas.height] = [image.width, image.height];
+    const base64 = "${base64}";
+    const image = await createImageBitmap(new Blob([Uint8Array.fromBase64(base64)])).catch(async () => {
+      const drawing = new Image();
+      drawing.src = "data:image/svg+xml;base64," + base64;
+      await drawing.decode();
+      return drawing;
+    });
+    const canvas = new OffscreenCanvas(image.width, image.height);
     canvas.getContext("2d").drawImage(image, 0, 0);
-    return canvas.toDataURL();
+    const picture = await canvas.convertToBlob();
+    return new Uint8Array(await picture.arrayBuffer()).toBase64();
   })()`);
-  const picture = Buffer.from(String(drawn).replace(/^.*,/, ""), "base64");
+  const picture = Buffer.from(String(drawn), "base64");
   const item = new engine.ClipboardItem({ "image/png": new Blob([picture], { type: "image/png" }) });
   await engine.clipboard.write([item]);
 }

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { browserPromptProgram } from "../../app/browser/page/browser-prompt.ts";
 import { contractProgram } from "../contract/page/program.ts";
 import { ElectronBridge } from "./bridge.ts";
+import { copyImageOf } from "./copy-image.ts";
 import type { ElectronFrame } from "./frames.ts";
 import { ElectronPage } from "./page.ts";
 import type { Pages } from "./pages.ts";
@@ -478,7 +479,7 @@ test("a picture in a frame of another site is copied, where the engine finds non
   const top = { processId: 1, parent: null };
   const far = { processId: 2, parent: top };
   storage.fetch = async ({ url }) => new Response(url);
-  const run = vi.spyOn(page, "runScript").mockResolvedValue("data:image/png;base64,UE5H");
+  const run = vi.spyOn(page, "runScript").mockResolvedValue("UE5H");
   for (const native of [{ processId: 1, parent: top }, far, { processId: 1, parent: far }]) {
     page.menu = {
       x: 3,
@@ -493,4 +494,14 @@ test("a picture in a frame of another site is copied, where the engine finds non
   expect(await items["image/png"].text()).toBe("PNG");
   expect(run).toHaveBeenCalledWith(expect.any(String), 1005);
   expect(contents.copyImageAt.mock.calls).toEqual([[3, 4]]);
+});
+
+test("the picture of a camera, which never ends, is copied no longer than somebody would wait", async () => {
+  const patience = new AbortController();
+  vi.spyOn(AbortSignal, "timeout").mockReturnValueOnce(patience.signal);
+  storage.fetch = ({ signal }) =>
+    new Promise((_, reject) => signal.addEventListener("abort", () => reject(signal.reason)));
+  const copied = copyImageOf("http://camera.test/", storage, async () => "");
+  patience.abort(new Error("enough"));
+  await expect(copied).rejects.toThrow("enough");
 });
