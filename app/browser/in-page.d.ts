@@ -150,8 +150,10 @@ export declare function rowTexts(words: ElementWords): {
 
 /** What elements stand for, by their place. */
 export interface RowMemory {
-  /** It stands for something else by now: its list may have written another row into it. Under the mouse, many names change. */
-  isAnother(index: number, isUnderMouse: boolean): boolean;
+  /** It stands for something else by now: its list may have written another row into it. */
+  isAnother(index: number): boolean;
+  /** Keeps the next press from an element that stands for something else as the button goes down. Ends with whether it has. */
+  guardPress(index: number): () => boolean;
   /** The agent has just written in this field. Many rows have what stands there for their title. */
   acceptEdit(index: number): void;
 }

@@ -33,7 +33,7 @@ export const describeElements: typeof declared.describeElements = (make, list: r
   });
   const { isAnother } = make.rememberRows(make, make.elementWords(), list, elements);
   for (const [index, element] of list.entries()) {
-    element.__pellowmarshIsAnother = () => isAnother(index, false);
+    element.__pellowmarshIsAnother = () => isAnother(index);
   }
   return { text: (document.body?.innerText ?? "").slice(0, 24_000), elements };
 };
