@@ -655,6 +655,15 @@ describe("an action", () => {
       rename("2.50", "3.75"),
       true,
     ],
+    [
+      "a row that begins with its age",
+      lines(
+        "<b>2 minutes ago</b> <i>Hello</i> <button>Like</button>",
+        "<b>5 minutes ago</b> <i>Bye</i> <button>Like</button>",
+      ),
+      rename("3 minutes ago", "6 minutes ago"),
+      true,
+    ],
     ["a link with a counter", "<h1>Inbox</h1><a href='#'>Inbox <b>3</b></a>", rename("4"), true],
     ["a button beside what turns", "<b>Summer</b><p>Lamps</p><button>Next</button>", rename("Winter"), true],
   ])("knows %s", async (_, html, change, isSame) => {

@@ -94,7 +94,9 @@ export const rememberRows: typeof RememberRows = (make, words, elements, descrip
       return now.includes(text) || (!forms.includes(form) && now.map(withoutNumbers).includes(form));
     };
     const texts = own.filter((text) => !seen.isSign(text));
-    const words = texts.filter((text) => /\p{L}/u.test(text));
+    // "Order 5" stays, while "5 minutes ago" is soon 6.
+    const isCount = (text: string) => /\p{N}\P{N}*\p{L}/u.test(text) && forms.includes(withoutNumbers(text));
+    const words = texts.filter((text) => /\p{L}/u.test(text) && !isCount(text));
     const known = words.length ? words : texts;
     const all = [...known.slice(0, 1), ...known];
     return all.filter(stands).length < all.length / 2;
