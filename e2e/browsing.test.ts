@@ -71,6 +71,9 @@ it("is a browser: with tabs, a search, questions, files, and a way on when somet
   await type(ui, "Enter");
   await says(".bar", "2 of 2");
   await type(ui, "Escape");
+  // The next key presses nothing.
+  await ui.until("!document.querySelector('#find')");
+  expect(await ui.run("document.activeElement.localName")).toBe("main");
 
   // Nothing lies over this page's own menu, nor over another view.
   await click(ui, "More");

@@ -190,6 +190,9 @@ export class Workbench {
 
   endSearch(tab: Tab): void {
     tab.search = null;
+    // The keyboard would move on to the first tab, and the next key would press that.
+    if (document.activeElement?.closest(".bar"))
+      document.querySelector("main")?.focus({ preventScroll: true });
     this.#desktop.changed();
     void this.act(tab, "find-stop");
   }
