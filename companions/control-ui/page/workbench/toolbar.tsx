@@ -42,7 +42,7 @@ export function Toolbar({ workbench, tab, children }: Props & { readonly childre
 }
 
 const LIVE = "Live until you work in it. Closing deletes what you entered.";
-const ENDED = "No longer live. Reloading deletes what you entered.";
+const ENDED = "No longer live. Leaving or reloading this page deletes what you entered.";
 
 /** What stands in the place of an address when there is none that would mean anything to the user. */
 function Whence({ tab: { content, page } }: Pick<Props, "tab">) {
