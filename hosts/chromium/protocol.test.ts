@@ -4,9 +4,10 @@ import { Connection } from "./protocol.ts";
 
 function connect() {
   const output = new PassThrough();
-  const connection = new Connection(new PassThrough(), output, () => {});
+  const input = new PassThrough();
+  const connection = new Connection(input, output, () => {});
   const say = (...messages: string[]) => output.write(messages.map((message) => `${message}\0`).join(""));
-  return { browser: connection.browser, say };
+  return { browser: connection.browser, input, say };
 }
 
 it("settles an answer before the event that came right behind it, all in one piece", async () => {
@@ -35,4 +36,18 @@ it("hears of a request without its upload when that is huge", async () => {
     request: { url: "http://site/", postData: "", method: "POST", postDataEntries: [{ bytes: "" }] },
     requestId: "7",
   });
+});
+
+it("closes and draws a page also when its next document is long in coming, but doesn't stop that one", async () => {
+  const { browser, input, say } = connect();
+  const error = { message: "Not attached to an active page" };
+  let isThere = false;
+  input.on("data", (text) => {
+    const { id } = JSON.parse(String(text).slice(0, -1));
+    say(JSON.stringify(isThere ? { id, result: {} } : { id, error }));
+  });
+  const wanted = Promise.all([browser.send("Page.close"), browser.send("Page.startScreencast")]);
+  await expect(browser.send("Page.stopLoading")).rejects.toThrow(error.message);
+  isThere = true;
+  expect(await wanted).toEqual([{}, {}]);
 });

@@ -24,6 +24,12 @@ interface Waiting {
   reject(error: Error): void;
 }
 
+/**
+ * A busy machine may take seconds to start the process for a page's next document. These are wanted of that one, too. A late
+ * stop, reload or answer would meet something else.
+ */
+const WANTED_LATER = new Set(["Page.captureScreenshot", "Page.close", "Page.startScreencast"]);
+
 export interface ProtocolEvent {
   readonly method: string;
   readonly params: unknown;
@@ -176,13 +182,14 @@ export class Session {
 
   /** For what somebody else has written: only the browser checks it. */
   async forward(method: string, params: object = {}): Promise<unknown> {
+    const mostTries = WANTED_LATER.has(method) ? 6000 : 50;
     for (let tries = 0; ; tries++) {
       try {
         return await this.#connection.send(this, method, params);
       } catch (error) {
         // While a page exchanges its documents, the browser knows none for a moment.
         const isBetween = error instanceof Error && /not attached to an active page/i.test(error.message);
-        if (!isBetween || tries >= 50) throw error;
+        if (!isBetween || tries >= mostTries) throw error;
         await wait(10);
       }
     }
