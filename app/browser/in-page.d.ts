@@ -152,8 +152,8 @@ export declare function rowTexts(words: ElementWords): {
 export interface RowMemory {
   /** It stands for something else by now: its list may have written another row into it. */
   isAnother(index: number): boolean;
-  /** Keeps the next press from an element that stands for something else as the button goes down. Ends with whether it has. */
-  guardPress(index: number): () => boolean;
+  /** Keeps a press at the place from an element that stands for something else as the button goes down. Ends with whether it has. */
+  guardPress(index: number, place: PageElement): () => boolean;
   /** The agent has just written in this field. Many rows have what stands there for their title. */
   acceptEdit(index: number): void;
 }

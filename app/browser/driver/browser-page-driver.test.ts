@@ -1529,6 +1529,31 @@ describe("an action", () => {
     expect((await tab.look("dom")).text).toContain("Hold");
   });
 
+  it.each(["waits", "is stopped"])("takes no press of the user's while it %s", async (when) => {
+    const page = `<ul><li><b>Ann</b> <button disabled>Pay</button><li><b>Bob</b> <button>Pay</button></ul>
+      <script>pressed = 0; document.querySelectorAll("button")[1].onclick = () => { pressed++; }</script>`;
+    const tab = await browser.open(page, { isVisible: false });
+    const click = { action: "click", ref: (await tab.look("dom")).ref("Pay") } as const;
+    const { devTools } = tab.view.page;
+    const sending = vi.spyOn(devTools, "send");
+    const guard = () => sending.mock.calls.findIndex((call) => JSON.stringify(call).includes("guardPress"));
+    const ending = new AbortController();
+    const request = { operation: "act", sessionKey: "chat", targetRef: "page", ...click } as const;
+    const clicking = tab.driver.act(request, tab.run(ending.signal)).catch(({ code }) => code);
+    await until(() => guard() >= 0);
+    await sending.mock.results[guard()]?.value;
+    await tab.evaluate("document.querySelector('b').textContent = 'Eve'");
+    if (when === "is stopped") ending.abort();
+    const own = "document.querySelectorAll('button')[1].getBoundingClientRect().toJSON()";
+    const { x, y } = (await tab.evaluate(own)) as { x: number; y: number };
+    const press = { x: x + 5, y: y + 5, button: "left", clickCount: 1 };
+    await devTools.send("Input.dispatchMouseEvent", { ...press, type: "mousePressed" });
+    await devTools.send("Input.dispatchMouseEvent", { ...press, type: "mouseReleased" });
+    expect(await tab.evaluate("pressed")).toBe(1);
+    ending.abort();
+    expect(await clicking).toBe("TIMEOUT");
+  });
+
   it("keeps nothing of the user's from the page on its way, and begins anew when the user types on", async () => {
     const tab = await browser.open(`<button id="mine">Mine</button>
       <button style="position: absolute; left: 700px; top: 500px">Go</button><script>

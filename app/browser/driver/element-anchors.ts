@@ -39,11 +39,12 @@ export async function assertSameRow({ anchors }: DriverState, ref: string | unde
 export async function pressSameRow(
   { anchors }: DriverState,
   ref: string | undefined,
+  place: ElementHandle,
   press: () => Promise<void>,
 ): Promise<void> {
   const anchor = ref === undefined ? undefined : anchors.get(ref);
   const guard = await anchor?.seen
-    .evaluateHandle((seen, index) => seen.guardPress(index), anchor.index)
+    .evaluateHandle((seen, { index, place }) => seen.guardPress(index, place), { index: anchor.index, place })
     .catch(() => null);
   let ending: Promise<boolean> | undefined;
   try {

@@ -368,7 +368,7 @@ class PageAction {
       await this.#reach(target, async () => {
         await assertFieldDone(driver, element, "click");
         const press = () => target.click({ button, delay, timeout: ACTION_TIMEOUT_MS + holdMs });
-        await pressSameRow(driver, this.#request.ref, press);
+        await pressSameRow(driver, this.#request.ref, target, press);
       });
     } finally {
       release(place);
