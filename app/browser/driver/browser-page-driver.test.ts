@@ -1531,7 +1531,7 @@ describe("an action", () => {
 
   it.each(["waits", "is stopped"])("takes no press of the user's while it %s", async (when) => {
     const page = `<ul><li><b>Ann</b> <button disabled>Pay</button><li><b>Bob</b> <button>Pay</button></ul>
-      <script>pressed = 0; document.querySelectorAll("button")[1].onclick = () => { pressed++; }</script>`;
+      <script>pressed = []; onclick = ({ target }) => pressed.push(target.parentNode.innerText);</script>`;
     const tab = await browser.open(page, { isVisible: false });
     const click = { action: "click", ref: (await tab.look("dom")).ref("Pay") } as const;
     const { devTools } = tab.view.page;
@@ -1549,9 +1549,12 @@ describe("an action", () => {
     const press = { x: x + 5, y: y + 5, button: "left", clickCount: 1 };
     await devTools.send("Input.dispatchMouseEvent", { ...press, type: "mousePressed" });
     await devTools.send("Input.dispatchMouseEvent", { ...press, type: "mouseReleased" });
-    expect(await tab.evaluate("pressed")).toBe(1);
+    expect(await tab.evaluate("pressed")).toEqual(["Bob Pay"]);
     ending.abort();
     expect(await clicking).toBe("TIMEOUT");
+    await tab.evaluate("document.querySelector('button').disabled = false");
+    await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Pay") });
+    expect(await tab.evaluate("pressed")).toEqual(["Bob Pay", "Eve Pay"]);
   });
 
   it("keeps nothing of the user's from the page on its way, and begins anew when the user types on", async () => {
