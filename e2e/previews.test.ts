@@ -93,7 +93,11 @@ function open(surfaceId: string, lease: Lease, mode: "full" | "offline"): Promis
 }
 
 const titleBecomes = (surfaceId: string, title: string) =>
-  eventually(`the title "${title}"`, async () => (await surfaces.state(surfaceId)).title === title);
+  eventually(`the title "${title}"`, async () => {
+    const state = await surfaces.state(surfaceId);
+    if (state.title !== title) throw new Error(`The tab says ${JSON.stringify(state)}.`);
+    return true;
+  });
 
 it("shows an HTML artifact from memory, which reaches nothing else", async () => {
   const html = `<!doctype html><title>Tides</title><script>${explorer(place)}
