@@ -259,6 +259,37 @@ describe("a working copy", () => {
     await check();
   });
 
+  it("is not loaded again for a page of it that came after the change, nor before the user's way back", async () => {
+    await bench.createPreview();
+    bench.place("preview");
+    const page = bench.page("preview");
+    page.press("a");
+    revision = "2";
+    const go = (name: string) => bench.navigate("preview", "navigate", { url: `${PREVIEW}/${name}` });
+    bench.host.answers.load = (url) => ({
+      headers: {
+        "x-pellowmarsh-working-preview": "1",
+        etag: `${revision}`,
+        "content-disposition": url.endsWith(".zip") ? "attachment" : "inline",
+      },
+    });
+    await go("letter.zip");
+    const look = bench.record("preview").workingPreview.check({ background: false, assertCurrent: () => {} });
+    await expect(look).rejects.toMatchObject({ code: "REFRESH_DEFERRED" });
+    await go("two.html");
+    await bench.clock.advance(3000);
+    expect(reloads()).toBe(0);
+
+    // The engine is slow to begin.
+    page.goBack = () => {};
+    await bench.navigate("preview", "back");
+    revision = "3";
+    await bench.clock.advance(2000);
+    expect(reloads()).toBe(0);
+    await bench.clock.advance(2000);
+    expect(reloads()).toBe(1);
+  });
+
   it("has ended when its lease has, but for somebody who works in it only with the next load", async () => {
     await bench.createPreview();
     await bench.createPreview("in use");

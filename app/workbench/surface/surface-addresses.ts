@@ -65,6 +65,11 @@ function networkOrigin(url: URL): string {
   return url.origin;
 }
 
+/** A preview may follow links to other sites, whose answers say nothing about it. */
+export function isPreviewOwn(address: string, expectedOrigin: string | null): boolean {
+  return expectedOrigin !== null && parsed(address)?.origin === expectedOrigin;
+}
+
 /** Whether a request that failed was for a file of the preview itself. */
 export function nativeWorkbenchMissingResourceIsLocal(
   address: string,
