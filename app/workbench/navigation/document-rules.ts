@@ -218,6 +218,7 @@ function publishReady(record: NativeWorkbenchSurfaceRecord): void {
 
 /** The engine keeps a document that is there, and what that still waited for will not arrive. */
 export function stopNavigation(record: NativeWorkbenchSurfaceRecord): undefined {
+  record.workingPreview.noteStop();
   const isThere = record.navigation.stop();
   record.contents.stop();
   if (isThere && !record.navigation.isReady) publishReady(record);

@@ -290,6 +290,38 @@ describe("a working copy", () => {
     expect(reloads()).toBe(1);
   });
 
+  it("keeps a document that somebody begins to work in, or stops at, while the next one is on its way", async () => {
+    await bench.createPreview();
+    bench.place("preview");
+    await bench.clock.advance(0);
+    const page = bench.page("preview");
+    const stops = () => bench.host.asked("page.stop").length;
+    const look = () =>
+      bench.record("preview").workingPreview.check({ background: false, assertCurrent: () => {} });
+    const loads = bench.holdLoads();
+    for (const [count, keep] of [() => page.press("a"), () => bench.navigate("preview", "stop")].entries()) {
+      revision = `saved ${count}`;
+      await bench.clock.advance(1100);
+      expect([reloads(), page.isLoading]).toEqual([2 * count + 1, true]);
+      await keep();
+      await bench.clock.advance(5000);
+      expect([stops(), page.isLoading]).toEqual([count + 1, false]);
+      await expect(look()).rejects.toMatchObject({ code: "REFRESH_DEFERRED" });
+      await bench.navigate("preview", "reload");
+      loads.at(-1)?.finish();
+      await settle();
+    }
+
+    revision = "3";
+    await bench.clock.advance(5000);
+    page.click();
+    page.navigate(`${PREVIEW}/two.html`);
+    await bench.clock.advance(1000);
+    loads.at(-1)?.finish();
+    await settle();
+    expect([stops(), page.url]).toEqual([2, `${PREVIEW}/two.html`]);
+  });
+
   it("has ended when its lease has, but for somebody who works in it only with the next load", async () => {
     await bench.createPreview();
     await bench.createPreview("in use");
