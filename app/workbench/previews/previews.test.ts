@@ -322,6 +322,20 @@ describe("a working copy", () => {
     expect([stops(), page.url]).toEqual([2, `${PREVIEW}/two.html`]);
   });
 
+  it("is not taken for new by an agent while its page gives itself an address", async () => {
+    await bench.createPreview();
+    const page = bench.page("preview");
+    bench.host.answers.devTools = () => new Promise((resolve) => bench.clock.after(100, () => resolve({})));
+    page.navigate(`${PREVIEW}/two.html`);
+    await settle();
+    revision = "2";
+    const look = bench.record("preview").workingPreview.check({ background: false, assertCurrent: () => {} });
+    const told = expect(look).rejects.toMatchObject({ code: "PAGE_CHANGED" });
+    page.navigate(`${PREVIEW}/two.html#top`);
+    await bench.clock.advance(5000);
+    await told;
+  });
+
   it("has ended when its lease has, but for somebody who works in it only with the next load", async () => {
     await bench.createPreview();
     await bench.createPreview("in use");
@@ -377,6 +391,12 @@ describe("a working copy", () => {
     expect(reloads()).toBe(0);
     await bench.clock.advance(2000);
     expect(reloads()).toBe(1);
+
+    revision = "3";
+    const look = bench.record("preview").workingPreview.check({ background: false, assertCurrent: () => {} });
+    await bench.clock.advance(100);
+    await look;
+    expect(reloads(), "for the agent at once").toBe(2);
   });
 
   it("comes back for an address that only its application knows before it is loaded again", async () => {
