@@ -290,6 +290,16 @@ describe("a working copy", () => {
     expect(reloads()).toBe(1);
   });
 
+  it("is loaded again only once where each page has a tag of its own", async () => {
+    await bench.createPreview();
+    bench.place("preview");
+    const headers = { "x-pellowmarsh-working-preview": "1", etag: "of two.html" };
+    bench.host.answers.load = () => ({ headers });
+    await bench.navigate("preview", "navigate", { url: `${PREVIEW}/two.html` });
+    await bench.clock.advance(9000);
+    expect(reloads()).toBe(1);
+  });
+
   it("keeps a document that somebody begins to work in, or stops at, while the next one is on its way", async () => {
     await bench.createPreview();
     bench.place("preview");

@@ -122,8 +122,9 @@ export class WorkingPreview {
   }
 
   /** What the page is about to show, after a reload of the user's too. */
-  noteRevision(revision: string | null): void {
-    this.#comingRevision = revision;
+  noteRevision(revision: string | null, isFirstPage: boolean): void {
+    // We look at the first page. If others are tagged in another way, they would be loaded again for ever.
+    if (isFirstPage || !this.#reload) this.#comingRevision = revision;
   }
 
   /** Begins with the first document. Completes after the first look, which tells a working copy from a finished artifact. */

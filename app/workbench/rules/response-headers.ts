@@ -57,7 +57,7 @@ function isDocumentOf(record: NativeWorkbenchSurfaceRecord, { kind, status, url 
 function noteRevision(owner: NativeWorkbenchSurfaceRecord, { headers, kind, status, url }: Response): void {
   const isOwn = kind === "mainFrame" && isPreviewOwn(url, owner.expectedOrigin);
   if (!isOwn || status !== 200 || joined(headers, "x-pellowmarsh-working-preview") !== "1") return;
-  owner.workingPreview.noteRevision(joined(headers, "etag"));
+  owner.workingPreview.noteRevision(joined(headers, "etag"), url === owner.navigation.documentUrl);
 }
 
 function isPdf(headers: Headers | null): boolean {
