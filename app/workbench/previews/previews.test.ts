@@ -288,6 +288,13 @@ describe("a working copy", () => {
     expect(reloads()).toBe(0);
     await bench.clock.advance(2000);
     expect(reloads()).toBe(1);
+
+    // It has arrived without a new document.
+    await bench.navigate("preview", "back");
+    page.navigate(`${PREVIEW}/two.html#top`);
+    revision = "4";
+    await bench.clock.advance(1000);
+    expect(reloads()).toBe(2);
   });
 
   it("is loaded again only once where each page has a tag of its own", async () => {
