@@ -23,6 +23,7 @@ export const NOBODY: BrowserUser = {
   giveWay: async () => {},
   assertGivesWay: () => {},
   agentPresses: () => () => false,
+  letsGo: async () => {},
   hasPressedSince: () => false,
   whileAgentTypes: (work) => work(),
 };

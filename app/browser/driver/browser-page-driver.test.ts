@@ -1601,6 +1601,24 @@ describe("an action", () => {
     expect([waits, await tab.evaluate("events.join()")]).toEqual([2, "Mine,Go"]);
   });
 
+  it("leaves the user a click that falls into its own", async () => {
+    const tab = await browser.open(`<button id="mine">Mine</button>
+      <button style="position: absolute; left: 700px; top: 500px">Go</button>
+      <script>clicked = []; onclick = ({ target }) => clicked.push(target.textContent);</script>`);
+    const { devTools } = tab.view.page;
+    const send = devTools.send.bind(devTools);
+    const press = (type: string) =>
+      send("Input.dispatchMouseEvent", { type, x: 15, y: 15, button: "left", clickCount: 1 });
+    tab.user = { ...NOBODY, letsGo: () => press("mouseReleased").then(() => {}) };
+    vi.spyOn(devTools, "send").mockImplementation(async (...command) => {
+      const answer = await send(...command);
+      if (JSON.stringify(command).includes("mousePressed")) await press("mousePressed");
+      return answer;
+    });
+    await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Go") });
+    expect(await tab.evaluate("clicked")).toEqual(["Mine"]);
+  });
+
   it("drags in a list that takes hold with the first movement and follows the next ones", async () => {
     const tab = await browser.open(`<ul><li>One<li>Two<li>Three</ul><script>
       let held = null;

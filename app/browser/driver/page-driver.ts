@@ -21,6 +21,8 @@ export interface BrowserUser {
   assertGivesWay(): void;
   /** The agent is about to press a button of the mouse. Whoever has released it asks whether the user has pressed one meanwhile. */
   agentPresses(): () => boolean;
+  /** Completes when the user holds no button of the mouse: the engine would take the agent's release for theirs, and click nothing. */
+  letsGo(): Promise<void>;
   /** By the clock's monotonic time. */
   hasPressedSince(time: number): boolean;
   /** Runs what presses keys for the agent: some hosts tell of them as if they were the user's. */

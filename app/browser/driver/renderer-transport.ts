@@ -56,6 +56,8 @@ export class RendererTransport {
   mouseGuard: ((parameters: Parameters) => void) | null = null;
   /** Waited for before a button goes down. */
   mouseCommitGuard: (() => Promise<void>) | null = null;
+  /** Waited for before the client's button comes up. */
+  mouseReleaseGuard: (() => Promise<void>) | null = null;
   /** Sends one move of the client as many, or as it is. */
   mouseMotion: ((parameters: Parameters, send: SendMouse) => Promise<unknown>) | null = null;
   /** Told of what the page has accepted. */
@@ -194,7 +196,7 @@ export class RendererTransport {
 
   /** Whatever is installed now goes with the event to its end. */
   #mouse(params: Parameters): Promise<unknown> {
-    const { guard, mouseCommitGuard, mouseGuard, mouseMotion, onMouseInput } = this;
+    const { guard, mouseCommitGuard, mouseGuard, mouseMotion, mouseReleaseGuard, onMouseInput } = this;
     const check = (event: Parameters) => {
       guard();
       mouseGuard?.(event);
@@ -205,6 +207,7 @@ export class RendererTransport {
         await mouseCommitGuard();
         check(event);
       }
+      if (event.type === "mouseReleased" && this.#pressedMouse) await mouseReleaseGuard?.();
       if (this.closed) throw new Error("The mouse connection ended.");
       // The press was kept back, or has been released already.
       if (event.type === "mouseReleased" && !this.#pressedMouse) return {};

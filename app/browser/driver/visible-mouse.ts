@@ -81,6 +81,7 @@ export class VisibleMouse {
     this.#transport.onMouseInput = this.#saw;
     this.#transport.mouseGuard = this.#check;
     this.#transport.mouseCommitGuard = commitGuard;
+    this.#transport.mouseReleaseGuard = this.#giveWay;
     if (this.animates) this.#transport.mouseMotion = this.#move;
   }
 
@@ -93,6 +94,7 @@ export class VisibleMouse {
     if (transport.onMouseInput === this.#saw) transport.onMouseInput = null;
     if (transport.mouseGuard === this.#check) transport.mouseGuard = null;
     if (transport.mouseCommitGuard === this.#commitGuard) transport.mouseCommitGuard = null;
+    if (transport.mouseReleaseGuard === this.#giveWay) transport.mouseReleaseGuard = null;
     if (transport.mouseMotion === this.#move) transport.mouseMotion = null;
     if (this.#pressedAt && this.#isSameDocument()) {
       await this.#driver.pointer.update({ ...this.#pressedAt, action: "cancel", immediate: true });
@@ -147,6 +149,8 @@ export class VisibleMouse {
     this.hasActed = true;
     this.#endPress ??= this.#run.user.agentPresses();
   };
+
+  readonly #giveWay = () => this.#run.user.letsGo();
 
   #released(): void {
     if (this.#endPress?.()) this.isDisturbed = true;

@@ -334,6 +334,22 @@ it("counts a button that the user holds, but not its own, until nothing can be h
   expect(driver.did).toHaveLength(3);
   await bench.clock.advance(200);
   expect(await click).toMatchObject({ performed: true });
+
+  // The user presses while the agent does.
+  let hasReleased = false;
+  driver.onAct = async ({ user }) => {
+    const release = user.agentPresses();
+    for (let count = 0; count < 2; count++) page.mousePressed.raise();
+    await user.letsGo();
+    hasReleased = true;
+    return { performed: true, isDisturbed: release() };
+  };
+  const disturbed = call("browser_act", { targetRef, ...CLICK });
+  await bench.clock.advance(2000);
+  expect(hasReleased).toBe(false);
+  page.mouseReleased.raise();
+  await bench.clock.advance(100);
+  expect(await disturbed).toMatchObject({ isDisturbed: true });
 });
 
 it("waits for a user who has clicked and may begin to type, but not for long when one click follows another", async () => {

@@ -136,6 +136,7 @@ class PlainInput {
 
   async #release(method: string, button: object, point: Point): Promise<void> {
     this.show(point, { action: "down", immediate: true });
+    await this.#record.userAtWork.letsGo();
     try {
       await this.#record.channel.command(method, { type: "mouseReleased", ...button });
       this.show(point, { action: "click", immediate: true });
