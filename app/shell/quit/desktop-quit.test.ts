@@ -475,7 +475,10 @@ describe("a quit with the real gateway", () => {
     stage.tabs = ["https://one.example", "https://two.example"];
     stage.host.application.quit();
     stage.host.application.quit();
+    // Who starts the application now waits for its end, but not for the user's answer.
+    expect(stage.departure.read()).toBe("quitting");
     const html = await stage.untilAsked();
+    expect(stage.departure.read()).toBeNull();
     expect(html).toContain('<p id="message">Quitting will stop running tasks.</p>');
     expect(html).toContain('<p id="detail">Quitting will close open web pages (2).');
     await stage.answer("cancel");

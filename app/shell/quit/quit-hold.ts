@@ -151,7 +151,9 @@ export class QuitHold {
   }
 
   async #confirm(held: Held): Promise<void> {
-    const { application, exit, log, surfaces } = this.#deps;
+    const { application, departure, exit, log, surfaces } = this.#deps;
+    // Whoever starts the application from now on would find nothing there a moment later.
+    departure.note("quitting");
     const isClosed = await surfaces.closeBrowserTabs({
       confirm: ({ tabCount }) => this.#decide(held, tabCount),
       insisted: held.insisted.signal,
@@ -206,7 +208,7 @@ export class QuitHold {
 
   /** Whether the user agrees to the end of what runs. When nothing does, only a close of the main window is a question. */
   #isAgreed(held: Held, tabCount: number): Promise<boolean> {
-    const { clock, exit, log } = this.#deps;
+    const { clock, departure, exit, log } = this.#deps;
     return this.#confirmation.request({
       check: () => this.#checkActivity(),
       confirmWhenIdle: held.closeWindow !== null || tabCount > 0,
@@ -214,6 +216,8 @@ export class QuitHold {
         if (exit.systemSessionEnding || exit.updateApplying) return false;
         if (held.insisted.signal.aborted) return true;
         log("quit_confirmation_required", { activity });
+        // Who can tell how long the user takes? A launch shows them the question.
+        departure.forget();
         held.askedAt = clock.monotonic();
         held.decision = await this.#ask(held, activity, tabCount);
         return held.decision.response === "confirm";
