@@ -58,6 +58,21 @@ it("saves it also when memory is cleaned up before the disk is ready", async () 
   disk.makesFile = async () => {};
 });
 
+it("is finished when the application is quit meanwhile, also on a slow disk", async () => {
+  let saving: Promise<unknown> = Promise.resolve();
+  await new Promise<void>((begins) => {
+    disk.makesFile = async () => {
+      begins();
+      await sleep(50);
+    };
+    saving = files.call("saveArtifact", { data: Uint8Array.from(CONTENT) });
+  });
+  await files.quit();
+  expect(saved().equals(CONTENT)).toBe(true);
+  await saving;
+  disk.makesFile = async () => {};
+});
+
 it("waits for a virus scanner that holds the new file for a moment", async () => {
   vi.mocked(rename).mockRejectedValueOnce(Object.assign(new Error("held"), { code: "EPERM" }));
   files.answer = (_, response) => response.end(CONTENT);

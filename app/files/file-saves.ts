@@ -37,7 +37,7 @@ export interface AttachmentSaveDeps {
 /** Saves files where the user wants them: whole, or not at all. What is there already stays until the new one is complete. */
 export class FileSaves {
   /** Files that are being written, beside the place where they will be. */
-  readonly #parts = new Set<string>();
+  readonly #parts = new Map<string, Promise<void>>();
 
   async saveArtifactFile(payload: unknown, choosePath: ChoosePath): Promise<FileSaveResult> {
     const { data, name } = recordOf(payload) ?? {};
@@ -89,9 +89,14 @@ export class FileSaves {
     return { status: "saved" };
   }
 
+  /** For a quit: whoever has chosen the place takes the file for saved. */
+  async finish(): Promise<void> {
+    await Promise.allSettled(this.#parts.values());
+  }
+
   /** For the exit, which waits for nobody: what is not complete by now never will be. */
   dropParts(): void {
-    for (const part of this.#parts) rmSync(part, { force: true });
+    for (const part of this.#parts.keys()) rmSync(part, { force: true });
   }
 
   async #replace(
@@ -101,9 +106,23 @@ export class FileSaves {
   ): Promise<void> {
     const folder = dirname(destination);
     const part = join(folder, `.pellowmarsh-save-${randomUUID()}.part`);
-    this.#parts.add(part);
+    const saving = this.#write(part, destination, write, assertCurrent);
+    this.#parts.set(part, saving);
     // Nobody waits for it: the folder may be long, or far away.
     removeAbandonedParts(folder).catch(() => {});
+    try {
+      await saving;
+    } finally {
+      this.#parts.delete(part);
+    }
+  }
+
+  async #write(
+    part: string,
+    destination: string,
+    write: (file: FileHandle) => Promise<void>,
+    assertCurrent: () => void,
+  ): Promise<void> {
     let file: FileHandle | null = null;
     try {
       file = await open(part, "wx", 0o600);
@@ -116,8 +135,6 @@ export class FileSaves {
       await file?.close().catch(() => {});
       await rm(part, { force: true }).catch(() => {});
       throw error;
-    } finally {
-      this.#parts.delete(part);
     }
   }
 }

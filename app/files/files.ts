@@ -32,7 +32,7 @@ export function createFiles(
   const artifacts = new ArtifactOpener({ folder, fileManager, platform });
   leaving.join({ id: "artifacts", erase: () => folder.clear() });
   const saves = new FileSaves();
-  leaving.join({ id: "saves", leave: () => saves.dropParts() });
+  leaving.join({ id: "saves", drain: () => saves.finish(), leave: () => saves.dropParts() });
 
   const mainWindow = () => {
     const window = currentMainWindow();

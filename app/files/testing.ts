@@ -83,6 +83,13 @@ export class TestFiles {
     return (await handle(call, ...passed)) as T;
   }
 
+  /** The user quits the application. */
+  async quit(): Promise<void> {
+    const time = { signal: new AbortController().signal, gatewaysSettled: Promise.resolve() };
+    await Promise.all(this.#ground.leaving.rooms.map((room) => room.drain?.(time)));
+    this.leave();
+  }
+
   /** The application ends, and waits for nobody. */
   leave(): void {
     this.#ground.leaving.leave();
