@@ -33,6 +33,14 @@ export class PageHistory {
     return this.#entries[this.#index + steps];
   }
 
+  /** The document to which so many steps lead now. They count from where a step under way leads, which only the browser knows. */
+  async ahead(steps: number): Promise<Entry | undefined> {
+    await new Promise<void>((resolve) => this.whenKnown(resolve));
+    const { session } = await this.#target.ready;
+    const now = await session.send("Page.getNavigationHistory").catch(() => null);
+    return now && !this.#isToBeCleared ? now.entries[now.currentIndex + steps] : this.entry(steps);
+  }
+
   /** The page shows another document. */
   moved(browserUrl: string): void {
     this.#url = browserUrl;

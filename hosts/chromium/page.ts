@@ -107,6 +107,8 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   #top: ChromiumFrame | null = null;
   #isDestroyed = false;
   #throttles = true;
+  /** The last step through its history has been told to the browser. Never fails. */
+  #stepped = Promise.resolve();
   #title = "";
 
   constructor({ services, place, browser, target, options, storage }: PageParts) {
@@ -256,7 +258,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   }
 
   stop(): void {
-    if (!this.#isDestroyed) this.target.stop();
+    void this.#stepped.then(() => !this.#isDestroyed && this.target.stop());
   }
 
   goBack(): void {
@@ -407,6 +409,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   async #arrived(): Promise<Target> {
     const target = await this.#live();
     await new Promise<void>((resolve) => this.history.whenKnown(resolve));
+    await this.#stepped;
     return target;
   }
 
@@ -427,8 +430,8 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   }
 
   #goTo(steps: number): void {
-    this.history.whenKnown(() => {
-      const entry = this.history.entry(steps);
+    const step = async () => {
+      const entry = await this.history.ahead(steps);
       if (!entry || this.#isDestroyed) return;
       this.guard
         .ownLoad(entry.url, async () => {
@@ -437,7 +440,8 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
           await outcome;
         })
         .catch(() => {});
-    });
+    };
+    this.#stepped = this.#stepped.then(step).catch(() => {});
   }
 }
 

@@ -38,6 +38,23 @@ export const embeddedScenarios: readonly Scenario[] = [
     },
   },
   {
+    name: "each step counts from where the one before leads, and a newer load takes their place",
+    async run(host) {
+      const { view } = await openView(host, "steps");
+      const { page } = view;
+      for (const path of ["a", "b", "c"]) await page.load(HOME + path);
+      await until(() => page.canGoBack, "the way back");
+      page.goBack();
+      page.goBack();
+      await until(() => page.url === `${HOME}a` && !page.isLoading, "the document before the last one");
+      page.goForward();
+      await page.load(`${HOME}d`);
+      await host.deeds.recall(page);
+      assert.deepEqual([page.url, page.canGoForward], [`${HOME}d`, false]);
+      page.close({ askPage: false });
+    },
+  },
+  {
     name: "nothing leads back to the empty document that a page began with, when it is forgotten in time",
     async run({ platform: { storages, views }, deeds }) {
       const storage = storages.openStorage("begun");
