@@ -53,6 +53,8 @@ export class TabNavigation {
   isStopped = false;
   /** How often the user or the agent has sent the tab somewhere. Where its page goes by itself does not count. */
   commands = 0;
+  /** The same without steps back and forward, of which each counts from where the one before leads. */
+  errands = 0;
   /** Each load of ours and each navigation of the page raises it. */
   generation = 0;
   /** The load of ours that is under way, and how it ends. */
@@ -84,8 +86,9 @@ export class TabNavigation {
   }
 
   /** The user or the agent wants the tab to go somewhere, or to stay. */
-  commanded(): void {
+  commanded({ isStep = false } = {}): void {
     this.commands += 1;
+    if (!isStep) this.errands += 1;
     this.#commandedAt = this.#record.manager.options.clock.monotonic();
   }
 

@@ -160,6 +160,23 @@ it.each([null, "chrome-error://chromewebdata/"])(
   },
 );
 
+it("goes back as often as its user presses, though the page answers late", async () => {
+  await bench.openTab("tab");
+  for (const path of ["a", "b", "c"]) await bench.navigate("tab", "navigate", { url: SITE + path });
+  const press = (...actions: readonly ("back" | "forward" | "stop")[]) =>
+    Promise.all(actions.map((action) => bench.navigate("tab", action)));
+  await press("back", "back", "back");
+  await settle();
+  expect(bench.state("tab")).toMatchObject({ url: SITE, pageState: "ready", canGoBack: false });
+  await press("forward", "forward");
+  await settle();
+  expect(bench.state("tab")).toMatchObject({ url: `${SITE}b`, pageState: "ready" });
+  // Whoever stops has changed their mind.
+  await press("back", "stop");
+  await settle();
+  expect(bench.state("tab")).toMatchObject({ url: `${SITE}b`, pageState: "ready" });
+});
+
 it("leads nobody back to the empty page from a first address that has failed", async () => {
   bench.host.answers.load = () => ({ code: "ERR_NAME_NOT_RESOLVED", number: -105 });
   await bench.openTab("tab");

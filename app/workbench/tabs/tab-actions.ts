@@ -63,7 +63,9 @@ export async function navigateSurface(
     await record.annotation.cancel("surface-navigation");
   }
   if (!LOOKS.includes(action)) record.logins.cancel();
-  if (MOVES.includes(action) || action === "stop") record.navigation.commanded();
+  if (MOVES.includes(action) || action === "stop") {
+    record.navigation.commanded({ isStep: action === "back" || action === "forward" });
+  }
   if (MOVES.includes(action)) {
     record.permissions.rejectPending();
   }
@@ -145,10 +147,10 @@ async function navigate(
   else await record.contents.load(url);
 }
 
-/** Nobody hears how it ends. A newer command of the user takes its place. */
+/** Nobody hears how it ends. A newer command of the user takes its place, but not another step: who presses twice goes two. */
 async function step(record: NativeWorkbenchSurfaceRecord, go: () => void): Promise<void> {
-  const { commands } = record.navigation;
-  const isWanted = () => record.manager.isCurrent(record) && record.navigation.commands === commands;
+  const { errands } = record.navigation;
+  const isWanted = () => record.manager.isCurrent(record) && record.navigation.errands === errands;
   if (mayHang(record)) await endHangingScript(record, isWanted);
   if (isWanted()) go();
 }
