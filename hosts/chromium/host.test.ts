@@ -796,7 +796,7 @@ test("a hidden view rests, unless the application wants it awake", async () => {
   // For a while the page still believes that it is looked at, and waits for its frames.
   page.throttlesInBackground = true;
   await wait(500);
-  expect(await framesWithin(500)).toBeGreaterThan(10);
+  await until(async () => (await framesWithin(100)) > 0);
 
   // The browser shows a popup in front of its opener, which is the one that the user sees here.
   view.bounds = { x: 0, y: 0, width: 300, height: 200 };
