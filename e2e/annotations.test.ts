@@ -113,6 +113,7 @@ async function pointAt(x: number, y: number): Promise<Readonly<Record<string, un
   await clickUntil(x, y, "a selection", async () => (await count("annotation-selected")) > before);
   const editor = await embedded(/^data:text\/html/);
   await editor.until("document.hasFocus() && document.activeElement.id === 'annotation-body'");
+  await eventually("its keyboard", hasEditorKeyboard);
   return (await last("annotation-selected")).selection as Readonly<Record<string, unknown>>;
 }
 
@@ -142,17 +143,36 @@ async function saveAndGoOn(): Promise<void> {
   await eventually("the next picker", async () => (await armed()) > before);
 }
 
-/** The editor's place in the window, from what the host draws there. */
-async function editorPlace(): Promise<{ readonly left: number; readonly top: number }> {
+interface DrawnNode {
+  readonly nodeId: number;
+  readonly parentId: number;
+  readonly nodeName: string;
+  readonly attributes?: readonly string[];
+}
+
+/** What the host draws of the editor in the window. */
+async function editorCanvas(): Promise<DrawnNode | undefined> {
   await ui.send("DOM.enable");
   const parameters = { depth: -1, pierce: true };
-  const { nodes } = (await ui.send("DOM.getFlattenedDocument", parameters)) as {
-    nodes: { nodeName: string; attributes?: string[] }[];
-  };
-  const styles = nodes.filter(({ nodeName }) => nodeName === "CANVAS").map((node) => String(node.attributes));
-  const style = styles.find((text) => text.includes("width: 352px")) ?? "";
+  const { nodes } = (await ui.send("DOM.getFlattenedDocument", parameters)) as { nodes: DrawnNode[] };
+  return nodes.find(
+    ({ attributes, nodeName }) => nodeName === "CANVAS" && String(attributes).includes("width: 352px"),
+  );
+}
+
+async function editorPlace(): Promise<{ readonly left: number; readonly top: number }> {
+  const style = String((await editorCanvas())?.attributes);
   const read = (name: string) => Number(new RegExp(`\\b${name}: (-?[\\d.]+)px`).exec(style)?.[1]);
   return { left: read("left"), top: read("top") };
+}
+
+/** Its own page believes so as soon as it comes up. A window that is busy gives its keys there later. */
+async function hasEditorKeyboard(): Promise<boolean> {
+  const canvas = await editorCanvas();
+  if (!canvas) return false;
+  const parameters = { nodeId: canvas.parentId, selector: ":focus" };
+  const { nodeId } = (await ui.send("DOM.querySelector", parameters)) as { readonly nodeId: number };
+  return nodeId === canvas.nodeId;
 }
 
 async function openPage(address = url): Promise<void> {
