@@ -415,8 +415,9 @@ it("gives a note back when its element goes, its page crashes, or the agent clos
   await pressButton(ui, "Try again");
   // It begins with an empty document.
   await eventually("the page again", async () => {
-    const { pageState, title } = await last("navigation-state");
-    return (await count("navigation-state")) > before && pageState === "ready" && title === "Tides";
+    const [state] = (await surfaces.all("navigation-state")).slice(before).slice(-1);
+    const { pageState, title, url: shown } = state?.detail ?? {};
+    return pageState === "ready" && title === "Tides" && shown === address;
   });
 
   await startPointing();
