@@ -353,6 +353,21 @@ describe("a working copy", () => {
     await told;
   });
 
+  it("is not loaded again over what the way back has restored, though its page was too busy to say so at once", async () => {
+    await bench.createPreview();
+    bench.place("preview");
+    await bench.navigate("preview", "navigate", { url: `${PREVIEW}/two.html` });
+    bench.host.answers.devTools = (_, { expression }) =>
+      /back_forward/.test(`${expression}`)
+        ? new Promise((tell) => bench.clock.after(1500, () => tell({ result: { value: "restored" } })))
+        : {};
+    await bench.navigate("preview", "back");
+    await bench.clock.advance(5000);
+    revision = "2";
+    await bench.clock.advance(5000);
+    expect([bench.page("preview").url, reloads()]).toEqual([`${PREVIEW}/index.html`, 0]);
+  });
+
   it("has ended when its lease has, but for somebody who works in it only with the next load", async () => {
     await bench.createPreview();
     await bench.createPreview("in use");
