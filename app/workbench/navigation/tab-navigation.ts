@@ -89,6 +89,11 @@ export class TabNavigation {
   commanded({ isStep = false } = {}): void {
     this.commands += 1;
     if (!isStep) this.errands += 1;
+    this.passedOn();
+  }
+
+  /** The engine hears of the command. The page may have held that up for a while. */
+  passedOn(): void {
     this.#commandedAt = this.#record.manager.options.clock.monotonic();
   }
 

@@ -280,9 +280,11 @@ describe("a working copy", () => {
     await bench.clock.advance(3000);
     expect(reloads()).toBe(0);
 
-    // The engine is slow to begin.
+    // The page is slow to answer, and the engine to begin.
     page.goBack = () => {};
-    await bench.navigate("preview", "back");
+    bench.host.answers.devTools = (_, { expression }) =>
+      expression === "0" ? new Promise((tell) => bench.clock.after(2500, () => tell({}))) : {};
+    await Promise.all([bench.navigate("preview", "back"), bench.clock.advance(2500)]);
     revision = "3";
     await bench.clock.advance(2000);
     expect(reloads()).toBe(0);
@@ -290,6 +292,7 @@ describe("a working copy", () => {
     expect(reloads()).toBe(1);
 
     // It has arrived without a new document.
+    bench.host.answers.devTools = () => ({});
     await bench.navigate("preview", "back");
     page.navigate(`${PREVIEW}/two.html#top`);
     revision = "4";

@@ -152,7 +152,9 @@ async function step(record: NativeWorkbenchSurfaceRecord, go: () => void): Promi
   const { errands } = record.navigation;
   const isWanted = () => record.manager.isCurrent(record) && record.navigation.errands === errands;
   if (mayHang(record)) await endHangingScript(record, isWanted);
-  if (isWanted()) go();
+  if (!isWanted()) return;
+  record.navigation.passedOn();
+  go();
 }
 
 /** Of a tab whose last navigation failed, "again" means the address that failed; of one without a document yet, the first. */
