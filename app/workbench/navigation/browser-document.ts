@@ -80,17 +80,24 @@ export async function loadBrowserDocument(
 
 /**
  * A page that hangs would never let the engine go anywhere, so its script is ended first, if the move is still `wanted`. What the
- * user has pressed in the page meanwhile may begin the same script again.
+ * user has pressed in the page meanwhile may begin the same script again. A page that goes somewhere by itself doesn't hang, and
+ * answers nothing more until it is there.
  */
 export async function endHangingScript(
-  { channel }: NativeWorkbenchSurfaceRecord,
+  { channel, navigation }: NativeWorkbenchSurfaceRecord,
   wanted: () => boolean,
 ): Promise<void> {
-  let isAwake = await channel.isAwake();
+  let stopListening = () => {};
+  const leaves = new Promise<true>((resolve) => {
+    // The engine takes no command in the middle of that news.
+    stopListening = navigation.leaves.listen(() => void setImmediate(resolve, true));
+  });
+  let isAwake = await Promise.race([channel.isAwake(), leaves]);
   for (let ends = 0; !isAwake && ends < MOST_SCRIPT_ENDS && wanted(); ends += 1) {
     await channel.endScript();
-    isAwake = await channel.isAwake({ wasEnded: true });
+    isAwake = await Promise.race([channel.isAwake({ wasEnded: true }), leaves]);
   }
+  stopListening();
 }
 
 /**

@@ -90,6 +90,26 @@ it("gives a page 5 s to answer before it is left, unless it waits for an answer 
   expect(done).toEqual([`${SITE}fourth`]);
 });
 
+it.each([
+  ["navigate", { url: `${SITE}wanted` }, `${SITE}wanted`],
+  ["reload", {}, `${SITE}here`],
+  ["back", {}, SITE],
+] as const)(
+  "lets %s take the place of where a busy page goes by itself, which answers nothing more until it is there",
+  async (action, fields, url) => {
+    await bench.navigate("tab", "navigate", { url: `${SITE}here` });
+    bench.host.answers.devTools = () => new Promise(() => {});
+    bench.host.answers.load = async (address) =>
+      address === `${SITE}away` ? new Promise(() => {}) : { status: 200 };
+    const asked = bench.navigate("tab", action, fields);
+    await settle();
+    bench.page("tab").navigate(`${SITE}away`);
+    expect(await asked).toEqual({ ok: true });
+    await settle();
+    expect(bench.state("tab")).toMatchObject({ url, loading: false, pageState: "ready" });
+  },
+);
+
 it("tells when the engine takes the channel away, but not when the page or the surface ends", async () => {
   const lost = () =>
     bench.told("tab", "blocked-action").filter((detail) => JSON.stringify(detail).includes("picker"));
