@@ -148,8 +148,11 @@ export class Navigations {
   }
 
   #fail(step: Step, code: string): void {
+    // What breaks off a document that is there is told of the address where that is by now.
+    const isOfDocument = step.state === "committed" && code !== "ERR_ABORTED";
+    const url = isOfDocument ? step.frame.url : step.url;
     step.state = "ended";
-    const error = loadError(this.#news.reasonFor(step.url, code), step.url);
+    const error = loadError(this.#news.reasonFor(url, code), url);
     this.#news.failed(error, step.frame);
     step.end(error);
   }

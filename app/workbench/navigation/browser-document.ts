@@ -181,7 +181,9 @@ async function settle(
       throw navigationCancelled(record);
     }
     // The document has come, and its connection has ended early.
-    if (load.isCurrent && record.documentCount > documentCount) return;
+    const hasCome = record.documentCount > documentCount;
+    if (load.isCurrent && hasCome && (codeOf(failure) === "ERR_ABORTED" || isOfDocument(record, failure)))
+      return;
     if (load.isCurrent && mayStillBeDownload(record, load, failure)) {
       failure = await handover(record.manager, load, failure);
     }
@@ -340,6 +342,12 @@ export function waitForBrowserHostBlocker(
 function codeOf(failure: unknown): string {
   const code = failure instanceof Error && "code" in failure ? failure.code : "";
   return typeof code === "string" ? code : "";
+}
+
+/** The page may have been on its way to another document, which comes after the load has begun. */
+function isOfDocument({ navigation }: NativeWorkbenchSurfaceRecord, failure: unknown): boolean {
+  const { url } = failure as { readonly url?: string };
+  return navigation.isOf(url ?? "");
 }
 
 /** The engine's own name for the failure; everything else has failed for us alone. */

@@ -267,11 +267,10 @@ function tabLoadFailed(
     return;
   }
   if (!navigation.hasHistory) forgetEmptyPage(record);
-  if (navigation.isReady) return;
-  if (navigation.isThere) {
+  if (navigation.isOf(url)) {
     // The connection has ended early.
-    keepUnparsed(record);
-  } else if (isLatest && !navigation.outcome) {
+    if (!navigation.isReady) keepUnparsed(record);
+  } else if ((isLatest || navigation.isThere) && !navigation.outcome) {
     // A load of ours reports its failure itself.
     noteBrowserNavigationFailure(record, url || navigation.documentUrl, code || "ERR_FAILED", number);
   }

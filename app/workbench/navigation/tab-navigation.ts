@@ -240,6 +240,11 @@ export class TabNavigation {
     return this.hasCommitted && !this.previous;
   }
 
+  /** The document that has come is the one at this address, and not one that was on its way there before. */
+  isOf(url: string): boolean {
+    return this.isThere && (!url || withoutFragment(url) === withoutFragment(this.#place));
+  }
+
   /** Another document is on its way. One that is there and only waits for its last picture does not count. */
   get isLeaving(): boolean {
     return this.previous !== undefined && !this.error;

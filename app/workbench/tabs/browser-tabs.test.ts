@@ -96,6 +96,23 @@ describe("two loads of one tab", () => {
   });
 });
 
+it.each(["user", "page"])(
+  "says that an address of the %s has failed, though the page before it came late",
+  async (whose) => {
+    await bench.openTab("tab");
+    const held = bench.holdLoads();
+    const url = `${SITE}dead`;
+    const asked = whose === "user" && bench.navigate("tab", "navigate", { url });
+    if (whose === "page") bench.page("tab").navigate(url);
+    await settle();
+    bench.bringDocument("tab", `${SITE}late`);
+    held[0]?.fail("ERR_CONNECTION_RESET", -101);
+    await settle();
+    if (asked) expect(await asked).toMatchObject({ ok: false, code: "NAVIGATION_FAILED" });
+    expect(bench.state("tab")).toMatchObject({ url, pageState: "navigation_failed", loading: false });
+  },
+);
+
 it("goes where the user wants while the tab still comes up, and not back to its first address", async () => {
   const created = bench.createTab("tab");
   await Promise.resolve();
