@@ -11,6 +11,8 @@ export class ChromiumFrame implements Frame {
   isGone = false;
   /** What led to its latest document, or leads to the next one, in the browser's words. */
   navigationType = "";
+  /** The browser's name for the load that has brought its document. */
+  loaderId: string | undefined;
   /** When the user last did something here, in the clock of `performance`. */
   pressedAt = Number.NEGATIVE_INFINITY;
   #url = "";

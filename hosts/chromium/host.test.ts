@@ -11,6 +11,7 @@ import type { View } from "../../app/platform/views.ts";
 import type { AppWindow } from "../../app/platform/windows.ts";
 import { bundlePageScripts } from "./bundle-page-scripts.ts";
 import { type ChromiumHost, createChromiumPlatform } from "./host.ts";
+import type { ChromiumPage } from "./page.ts";
 import type { ChromiumWindow } from "./window.ts";
 
 /** What the contract of all hosts cannot see: how this one streams, draws its views and stands in for the desktop. */
@@ -872,6 +873,33 @@ test("alerts, message boxes and menus wait on the desk for an answer", async () 
   await until(async () => (await window.page.runScript("String(getSelection())")) === "words");
   expect(host.desk.waiting).toHaveLength(0);
   window.destroy();
+});
+
+test("a reload that reaches the browser late doesn't send the form again that has led to another page", async () => {
+  const received: string[] = [];
+  const server = createServer((request, response) => {
+    received.push(`${request.method}`);
+    const form = `<form method="post"><input name="order" value="tea"></form>`;
+    response.setHeader("content-type", "text/html").end(request.method === "POST" ? "Thank you" : form);
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const address = server.address();
+  const { storages, views } = host.platform;
+  const page = views.createView({ ...PAGE, storage: storages.openStorage("late") }).page as ChromiumPage;
+  await page.load(`http://127.0.0.1:${typeof address === "object" && address ? address.port : 0}/`);
+  const { session } = await page.target.ready;
+  const send = session.send.bind(session) as (...command: unknown[]) => Promise<never>;
+  const thanks = new Promise<void>((resolve) => page.loadFinished.listen(resolve));
+  session.send = async (...command: unknown[]) => {
+    if (command[0] === "Page.reload") await thanks;
+    return send(...command);
+  };
+  const reload = page.reload();
+  page.command("Runtime.evaluate", { expression: "document.forms[0].submit()" });
+  await expect(reload).rejects.toMatchObject({ code: "ERR_ABORTED" });
+  expect(received).toEqual(["GET", "POST"]);
+  page.close({ askPage: false });
+  server.close();
 });
 
 test("a refused popup sends nothing, not even its form", async () => {

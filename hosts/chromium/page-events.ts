@@ -72,6 +72,7 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     history.settle();
     page.forgetLoadsIn(frame);
     frame.moveTo(url + urlFragment);
+    frame.loaderId = loaderId;
     frame.pressedAt = Number.NEGATIVE_INFINITY;
     guard.settled(frame);
     page.storage.permissions.left(frame);

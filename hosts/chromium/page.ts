@@ -247,12 +247,14 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   }
 
   async reload({ bypassCache = false }: { readonly bypassCache?: boolean } = {}): Promise<void> {
+    // Another document may come before the browser hears of this. It could be the answer to a form, which would be sent again.
+    const { loaderId } = this.#top ?? {};
     const { session } = await this.#arrived();
     await this.guard.ownLoad(addressToBrowser(this.url), async () => {
       const outcome = this.navigations.nextOutcome();
       this.#tab.notePlace(session);
-      const reload = session.send("Page.reload", { ignoreCache: bypassCache });
-      await reload.catch((error) => asLoadError(error, this.url));
+      const reload = session.send("Page.reload", { ignoreCache: bypassCache, loaderId });
+      await reload.catch((error) => asLoadError(error, this.url, "ERR_ABORTED"));
       await outcome;
     });
   }
@@ -445,8 +447,8 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   }
 }
 
-function asLoadError(error: Error, url: string): never {
-  throw error instanceof SessionClosed ? goneError("page") : loadError("ERR_FAILED", url);
+function asLoadError(error: Error, url: string, code = "ERR_FAILED"): never {
+  throw error instanceof SessionClosed ? goneError("page") : loadError(code, url);
 }
 
 function asGone(error: Error): never {
