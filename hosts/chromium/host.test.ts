@@ -12,6 +12,7 @@ import type { AppWindow } from "../../app/platform/windows.ts";
 import { bundlePageScripts } from "./bundle-page-scripts.ts";
 import { type ChromiumHost, createChromiumPlatform } from "./host.ts";
 import type { ChromiumPage } from "./page.ts";
+import { addressToBrowser } from "./private-addresses.ts";
 import type { ChromiumWindow } from "./window.ts";
 
 /** What the contract of all hosts cannot see: how this one streams, draws its views and stands in for the desktop. */
@@ -501,6 +502,10 @@ test("a page has the title that its document comes with, and each one after that
   // A receipt to print, for example, is written by another page.
   await page.runScript("document.open(), document.write('<title>third</title>'), document.close()");
   await until(() => page.title === "third");
+  // The browser may call the page by its address until it knows better, and then says nothing.
+  const url = addressToBrowser(HOME);
+  (page as ChromiumPage).described({ title: url.replace(/^https?:\/\/|\/$/g, ""), url });
+  expect(page.title).toBe("third");
   page.window?.destroy();
 });
 

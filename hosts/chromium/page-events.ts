@@ -212,7 +212,7 @@ export function receiveFromPage(
     const { mouseDragged, mousePressed, mouseReleased } = page;
     ({ press: mousePressed, drag: mouseDragged, release: mouseReleased })[message.does].raise();
   } else if (message.kind === "title") {
-    page.described(message);
+    page.titled(message.title);
   } else if (message.kind === "press") {
     if (frame) services.frames.pressed(frame);
     page.dialogs.pressed();

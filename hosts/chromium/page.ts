@@ -110,6 +110,8 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   /** The last step through its history has been told to the browser. Never fails. */
   #stepped = Promise.resolve();
   #title = "";
+  /** Where the latest document was that has told its own title. */
+  #titledUrl = "";
 
   constructor({ services, place, browser, target, options, storage }: PageParts) {
     super();
@@ -370,9 +372,19 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     this.rendererGone.raise({ reason: status, exitCode });
   }
 
-  described(about: { readonly title: string }): void {
-    // Without a title of its own, a page is called by its address.
-    const title = toShellForm(`https://${about.title}`)
+  /** Without a title of its own, a page is called by its address; also by a browser that has yet to hear of the title. */
+  described({ title, url }: { readonly title: string; readonly url: string }): void {
+    if (url !== this.#titledUrl || !url.replace(/\/$/, "").endsWith(title)) this.#describe(title);
+  }
+
+  /** The document tells its own title. */
+  titled(title: string): void {
+    this.#titledUrl = addressToBrowser(this.url);
+    this.#describe(title);
+  }
+
+  #describe(told: string): void {
+    const title = toShellForm(`https://${told}`)
       .replace(/^https:\/\//, "")
       .slice(0, MAX_TITLE_LENGTH);
     if (title === this.#title) return;
