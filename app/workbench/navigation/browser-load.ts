@@ -14,6 +14,8 @@ export interface BrowserNavigationOwner {
   readonly downloadAccepted: boolean;
   /** The engine has not been asked yet: the page that is there may hang. */
   readonly isHeldBack: boolean;
+  /** While it is held back, the page may go elsewhere by itself: the user wants that, or only the agent wants this. */
+  readonly givesWay: boolean;
   /** The engine has handed the response over as a download. */
   acceptDownload(): void;
   /** Another navigation takes its place, or the user stops it before it has brought a document. */
@@ -33,6 +35,7 @@ export class TabLoad implements BrowserNavigationOwner {
   isRefused = false;
   downloadAccepted = false;
   isHeldBack = false;
+  givesWay = false;
   manualDownload: boolean;
   /** Settles only when somebody ends the load before the engine does. */
   readonly ended: Promise<void>;

@@ -332,7 +332,7 @@ export class TabNavigation {
     this.#retainDocument();
     this.leaves.raise();
     // What the user has asked for takes the place of this, as soon as the engine may be told.
-    if (load?.isHeldBack) return;
+    if (load?.isHeldBack && !load.givesWay) return;
     this.generation += 1;
     this.load = undefined;
     load?.supersede();

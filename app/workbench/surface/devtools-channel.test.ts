@@ -110,6 +110,24 @@ it.each([
   },
 );
 
+it.each(["user", "agent"])(
+  "leaves the user the way of a busy page that they went after an address of the %s",
+  async (whose) => {
+    bench.host.answers.devTools = () => new Promise(() => {});
+    const request = { version: 4, surfaceId: "tab", action: "navigate", url: `${SITE}address` } as const;
+    const signal = whose === "agent" ? new AbortController().signal : undefined;
+    const page = bench.page("tab");
+    if (whose === "agent") page.click();
+    const asked = bench.manager.navigateSurface(request, { signal }).catch((error) => error);
+    await settle();
+    if (whose === "user") page.click();
+    page.navigate(`${SITE}order`);
+    expect(await asked).toMatchObject({ message: expect.stringContaining("replaced") });
+    await settle();
+    expect(bench.state("tab")).toMatchObject({ url: `${SITE}order`, loading: false, pageState: "ready" });
+  },
+);
+
 it("tells when the engine takes the channel away, but not when the page or the surface ends", async () => {
   const lost = () =>
     bench.told("tab", "blocked-action").filter((detail) => JSON.stringify(detail).includes("picker"));
