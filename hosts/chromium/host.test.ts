@@ -907,6 +907,25 @@ test("a reload that reaches the browser late doesn't send the form again that ha
   server.close();
 });
 
+test("a page that its user has stopped half-way keeps the title that has come", async () => {
+  const server = createServer((_request, response) => {
+    response.setHeader("content-type", "text/html").write(`<title>Half</title><p>${"tide ".repeat(1000)}`);
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const address = server.address();
+  const { storages, views } = host.platform;
+  const { page } = views.createView({ ...PAGE, storage: storages.openStorage("half") });
+  const hasCome = new Promise<void>((resolve) => page.navigationCommitted.listen(() => resolve()));
+  page.load(`http://127.0.0.1:${typeof address === "object" && address ? address.port : 0}/`).catch(() => {});
+  await hasCome;
+  await until(async () => (await page.runScript("document.title")) === "Half");
+  page.stop();
+  await until(() => page.title === "Half");
+  page.close({ askPage: false });
+  server.closeAllConnections();
+  server.close();
+});
+
 test("a refused popup sends nothing, not even its form", async () => {
   const received: string[] = [];
   const server = createServer((request, response) => {

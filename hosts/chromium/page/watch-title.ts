@@ -6,12 +6,14 @@ export function watchTitle(line: HostLine): void {
   const tell = () => {
     if (document.title) line.tell({ kind: "title", title: document.title });
   };
+  const observer = new MutationObserver(tell);
   const begin = () => {
     tell();
-    const watched = { childList: true, characterData: true, subtree: true };
-    if (document.head) new MutationObserver(tell).observe(document.head, watched);
+    if (document.head)
+      observer.observe(document.head, { childList: true, characterData: true, subtree: true });
   };
   // Also when this has begun already: the empty document of a popup leaves its window to the next one, with all listeners.
-  addEventListener("DOMContentLoaded", begin);
+  // One that is broken off is complete without any other word.
+  addEventListener("readystatechange", begin, true);
   if (document.readyState !== "loading") begin();
 }
