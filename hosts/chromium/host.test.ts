@@ -926,6 +926,30 @@ test("a page that its user has stopped half-way keeps the title that has come", 
   server.close();
 });
 
+test("whoever goes back as soon as an address has failed stays there", async () => {
+  const server = createServer((request, response) => {
+    if (request.url === "/dead") request.socket.destroy();
+    else response.setHeader("content-type", "text/html").end("<title>Alive</title>");
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const address = server.address();
+  const site = `http://127.0.0.1:${typeof address === "object" && address ? address.port : 0}/`;
+  const { storages, views } = host.platform;
+  const { page } = views.createView({ ...PAGE, storage: storages.openStorage("dead") });
+  await page.load(site);
+  const seen: unknown[] = [];
+  page.loadFailed.listen(({ code }) => {
+    seen.push(code, page.url === site, page.canGoBack);
+    page.goBack();
+  });
+  await expect(page.load(`${site}dead`)).rejects.toThrow();
+  expect(seen).toEqual([expect.stringMatching(/^ERR_(CONNECTION|EMPTY)/), false, true]);
+  await until(() => page.url === site && !page.isLoading);
+  expect(await page.runScript("document.title")).toBe("Alive");
+  page.close({ askPage: false });
+  server.close();
+});
+
 test("a refused popup sends nothing, not even its form", async () => {
   const received: string[] = [];
   const server = createServer((request, response) => {

@@ -22,6 +22,8 @@ interface Step {
   state: "under way" | "committed" | "ended";
   status: number;
   isShown: boolean;
+  /** Why it has failed. The browser's own page has yet to come in place of its document. */
+  code?: string;
 }
 
 /** Follows each load from its start to its one end, whatever pieces of news the browser leaves out. */
@@ -64,7 +66,10 @@ export class Navigations {
 
   failed(loaderId: string, code: string): void {
     const step = this.#steps.get(loaderId);
-    if (step && step.state !== "ended") this.#fail(step, code);
+    if (!step || step.state === "ended") return;
+    // Whoever hears of it may go back at once, and must not be overtaken by that page.
+    if (code !== "ERR_ABORTED" && step.state === "under way" && !step.frame.parent) step.code ??= code;
+    else this.#fail(step, code);
   }
 
   committed(loaderId: string, frame: ChromiumFrame, failedUrl: string | null): void {
@@ -77,7 +82,10 @@ export class Navigations {
       if (!step && older.state === "under way") continue;
       if (older.frame === frame || isTop) this.failed(older.loaderId, "ERR_ABORTED");
     }
-    if (failedUrl !== null) return this.failed(loaderId, "ERR_FAILED");
+    if (failedUrl !== null) {
+      if (step && step.state !== "ended") this.#fail(step, step.code ?? "ERR_FAILED");
+      return;
+    }
     if (step) step.state = "committed";
     this.#news.committed(frame.url, step?.status ?? -1, frame);
     // Of frames inside the page nobody waits for more.
@@ -109,7 +117,9 @@ export class Navigations {
    */
   stopped(frame: ChromiumFrame): void {
     for (const step of [...this.#steps.values()]) {
-      if (step.frame === frame && step.isShown) this.failed(step.loaderId, "ERR_ABORTED");
+      if (step.frame === frame && step.isShown && step.state !== "ended") {
+        this.#fail(step, step.code ?? "ERR_ABORTED");
+      }
     }
   }
 
@@ -143,7 +153,7 @@ export class Navigations {
 
   /** The page is gone, or its renderer: nothing will be heard of these loads any more. */
   abandon(code: string): void {
-    for (const loaderId of [...this.#steps.keys()]) this.failed(loaderId, code);
+    for (const step of this.#steps.values()) if (step.state !== "ended") this.#fail(step, code);
     for (const waiting of this.#nextStart.splice(0)) waiting.failed(loadError(code, ""));
   }
 

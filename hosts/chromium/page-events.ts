@@ -77,7 +77,10 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     guard.settled(frame);
     page.storage.permissions.left(frame);
     if (!frame.parent) history.moved(unreachableUrl ?? url + urlFragment);
-    navigations.committed(loaderId, frame, unreachableUrl ?? null);
+    const tell = () => navigations.committed(loaderId, frame, unreachableUrl ?? null);
+    // Whoever hears of a failure may want to go back.
+    if (unreachableUrl !== undefined && !frame.parent) history.whenKnown(tell);
+    else tell();
   });
   session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
     const frame = frames.find(frameId);
