@@ -310,6 +310,16 @@ describe("a working copy", () => {
     expect(reloads()).toBe(1);
   });
 
+  it("is not loaded again where that would send a form again", async () => {
+    await bench.createPreview();
+    bench.place("preview");
+    const form = { contentType: "text/plain", body: new Uint8Array([1]) };
+    await bench.page("preview").load(`${PREVIEW}/order`, { form });
+    revision = "2";
+    await bench.clock.advance(5000);
+    expect(reloads()).toBe(0);
+  });
+
   it("keeps a document that somebody begins to work in, or stops at, while the next one is on its way", async () => {
     await bench.createPreview();
     bench.place("preview");

@@ -286,7 +286,7 @@ export class WorkingPreview {
     this.tellLeaseEnd();
   }
 
-  /** Somebody works in the page, or is about to answer it. */
+  /** Somebody works in the page or is about to answer it, or would have to be asked before its form is sent again. */
   get #isProtected(): boolean {
     const record = this.#record;
     return (
@@ -294,7 +294,8 @@ export class WorkingPreview {
       record.annotation.isUnderway ||
       record.annotation.mark.isPassing ||
       record.permissions.pending.length > 0 ||
-      record.logins.isAsking
+      record.logins.isAsking ||
+      record.navigation.isOfForm
     );
   }
 
