@@ -450,11 +450,14 @@ describe("a working copy", () => {
     await bench.clock.advance(0);
     const page = bench.page("preview");
     const address = { url: `${PREVIEW}/about`, isTopFrame: true };
-    if (page.topFrame) page.topFrame.url = address.url;
-    page.navigatedInPage.raise(address);
     bench.host.answers.load = (url) => ({ status: url === address.url ? 404 : 200 });
-    await bench.navigate("preview", "reload");
-    await settle();
+    const reloadThere = async () => {
+      if (page.topFrame) page.topFrame.url = address.url;
+      page.navigatedInPage.raise(address);
+      await bench.navigate("preview", "reload");
+      await settle();
+    };
+    await reloadThere();
     // The page is slow to go where it was sent.
     revision = "2";
     await bench.clock.advance(5000);
@@ -464,6 +467,12 @@ describe("a working copy", () => {
     await bench.clock.advance(5000);
     expect([page.url, reloads()]).toEqual([`${PREVIEW}/index.html`, 2]);
     expect(bench.told("preview", "missing-resource")).toEqual([]);
+
+    await reloadThere();
+    await bench.navigate("preview", "stop");
+    revision = "3";
+    await bench.clock.advance(5000);
+    expect(reloads(), "also for who has stopped it on the way back").toBe(4);
   });
 
   it("is looked at when it comes into view, and not while it is hidden", async () => {
