@@ -143,6 +143,35 @@ test("a preview sends no form to a site again before the user says so, also when
   }
 });
 
+/** Its script runs for ever, unless somebody ends it. Answers how often that and a reload have happened, in their order. */
+function hang(): () => string[] {
+  let wake = () => {};
+  const isAwake = new Promise<void>((resolve) => {
+    wake = resolve;
+  });
+  const done: string[] = [];
+  bench.host.answers.devTools = async (method) => {
+    if (method === "Runtime.terminateExecution") {
+      done.push("end");
+      wake();
+    } else await isAwake;
+    return {};
+  };
+  bench.host.answers.load = () => {
+    done.push("load");
+    return { status: 200 };
+  };
+  return () => done;
+}
+
+test("a preview that hangs can be loaded again", async () => {
+  await bench.createPreview();
+  const done = hang();
+  const reload = bench.navigate("preview", "reload");
+  await bench.clock.advance(30_000);
+  expect([await reload, done()]).toEqual([{ ok: true }, ["end", "load"]]);
+});
+
 test("the key that reloads the window reloads the preview that has the keyboard", async () => {
   await bench.createPreview();
   bench.place("preview");

@@ -178,7 +178,7 @@ async function reload(
     return failure("NAVIGATION_CANCELLED", message);
   }
   if (!isTab) {
-    contents.reload({ bypassCache: ignoreCache }).catch(() => {});
+    await step(record, () => contents.reload({ bypassCache: ignoreCache }).catch(() => {}));
     return;
   }
   const url = failedUrl || (isThere && contents.url) || navigation.documentUrl;
