@@ -395,6 +395,27 @@ describe("a working copy", () => {
     await told;
   });
 
+  it("is shown to an agent at once though its new page gives itself an address, and though somebody pressed in the old one", async () => {
+    await bench.createPreview();
+    const page = bench.page("preview");
+    page.navigationCommitted.listen(() => {
+      page.navigate(`${PREVIEW}/index.html#top`);
+    });
+    const loads = bench.holdLoads();
+    for (const saved of ["2", "3"]) {
+      revision = saved;
+      const look = bench
+        .record("preview")
+        .workingPreview.check({ background: false, assertCurrent: () => {} });
+      await bench.clock.advance(250);
+      if (saved === "2") page.press("a");
+      loads.at(-1)?.finish();
+      await bench.clock.advance(20);
+      await look;
+    }
+    expect([reloads(), bench.host.asked("page.stop")]).toEqual([2, []]);
+  });
+
   it("is not loaded again over what the way back has restored, though its page was too busy to say so at once", async () => {
     await bench.createPreview();
     bench.place("preview");
