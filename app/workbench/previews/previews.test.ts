@@ -349,6 +349,15 @@ describe("a working copy", () => {
     expect(reloads()).toBe(0);
   });
 
+  it("is cured by newer files when it hangs", async () => {
+    await bench.createPreview();
+    bench.place("preview");
+    const done = hang();
+    revision = "2";
+    await bench.clock.advance(15_000);
+    expect(done()).toEqual(["end", "load"]);
+  });
+
   it("keeps a document that somebody begins to work in, or stops at, while the next one is on its way", async () => {
     await bench.createPreview();
     bench.place("preview");
