@@ -73,6 +73,22 @@ it("is finished when the application is quit meanwhile, also on a slow disk", as
   disk.makesFile = async () => {};
 });
 
+it("keeps no quit waiting for an attachment, which is lost with its gateway", async () => {
+  files.answer = (_, response) => response.end(CONTENT);
+  let isDiskReady = false;
+  await new Promise<void>((begins) => {
+    disk.makesFile = async () => {
+      begins();
+      await sleep(500);
+      isDiskReady = true;
+    };
+    files.call("saveAttachment", REQUEST).catch(() => {});
+  });
+  disk.makesFile = async () => {};
+  await files.quit();
+  expect(isDiskReady).toBe(false);
+});
+
 it("waits for a virus scanner that holds the new file for a moment", async () => {
   vi.mocked(rename).mockRejectedValueOnce(Object.assign(new Error("held"), { code: "EPERM" }));
   files.answer = (_, response) => response.end(CONTENT);

@@ -37,14 +37,18 @@ export interface AttachmentSaveDeps {
 /** Saves files where the user wants them: whole, or not at all. What is there already stays until the new one is complete. */
 export class FileSaves {
   /** Files that are being written, beside the place where they will be. */
-  readonly #parts = new Map<string, Promise<void>>();
+  readonly #parts = new Set<string>();
+  /** Being saved without the gateway, which ends first when the application is quit. */
+  readonly #artifacts = new Set<Promise<void>>();
 
   async saveArtifactFile(payload: unknown, choosePath: ChoosePath): Promise<FileSaveResult> {
     const { data, name } = recordOf(payload) ?? {};
     const bytes = bytesOf(data);
     const destination = await choosePath(suggestedFileName(name, "file"));
     if (!destination) return { status: "cancelled" };
-    await this.#replace(destination, (file) => file.writeFile(bytes));
+    const saving = this.#replace(destination, (file) => file.writeFile(bytes));
+    this.#artifacts.add(saving);
+    await saving.finally(() => this.#artifacts.delete(saving));
     return { status: "saved" };
   }
 
@@ -91,12 +95,12 @@ export class FileSaves {
 
   /** For a quit: whoever has chosen the place takes the file for saved. */
   async finish(): Promise<void> {
-    await Promise.allSettled(this.#parts.values());
+    await Promise.allSettled(this.#artifacts);
   }
 
   /** For the exit, which waits for nobody: what is not complete by now never will be. */
   dropParts(): void {
-    for (const part of this.#parts.keys()) rmSync(part, { force: true });
+    for (const part of this.#parts) rmSync(part, { force: true });
   }
 
   async #replace(
@@ -106,23 +110,9 @@ export class FileSaves {
   ): Promise<void> {
     const folder = dirname(destination);
     const part = join(folder, `.pellowmarsh-save-${randomUUID()}.part`);
-    const saving = this.#write(part, destination, write, assertCurrent);
-    this.#parts.set(part, saving);
+    this.#parts.add(part);
     // Nobody waits for it: the folder may be long, or far away.
     removeAbandonedParts(folder).catch(() => {});
-    try {
-      await saving;
-    } finally {
-      this.#parts.delete(part);
-    }
-  }
-
-  async #write(
-    part: string,
-    destination: string,
-    write: (file: FileHandle) => Promise<void>,
-    assertCurrent: () => void,
-  ): Promise<void> {
     let file: FileHandle | null = null;
     try {
       file = await open(part, "wx", 0o600);
@@ -135,6 +125,8 @@ export class FileSaves {
       await file?.close().catch(() => {});
       await rm(part, { force: true }).catch(() => {});
       throw error;
+    } finally {
+      this.#parts.delete(part);
     }
   }
 }
