@@ -54,6 +54,8 @@ class Stage {
   tabs: string[] = [];
   /** What the user answers when a page asks to stay after all. */
   keepsPage = false;
+  /** What the user is asked about the tabs already. */
+  otherQuestion = Promise.resolve();
 
   constructor(
     options: { readonly isUnattended?: boolean; readonly spawnProcess?: StartProcess } & MemoryOptions = {},
@@ -176,6 +178,7 @@ class Stage {
       }: {
         confirm: (tabs: { readonly tabCount: number }) => Promise<boolean>;
       }) {
+        await stage.otherQuestion;
         const isConfirmed = await confirm({ tabCount: stage.tabs.length });
         if (!isConfirmed || stage.keepsPage) return false;
         stage.tabs = [];
@@ -473,9 +476,16 @@ describe("a quit with the real gateway", () => {
   it("asks once about tasks and pages; declined it changes nothing, accepted it leaves nothing", async () => {
     const task = await profile.startTask(port);
     stage.tabs = ["https://one.example", "https://two.example"];
+    let answerOther = () => {};
+    stage.otherQuestion = new Promise((resolve) => {
+      answerOther = resolve;
+    });
     stage.host.application.quit();
     stage.host.application.quit();
-    // Who starts the application now waits for its end, but not for the user's answer.
+    // Who starts the application waits for its end, but for no answer of the user's.
+    expect(stage.departure.read()).toBeNull();
+    answerOther();
+    await stage.otherQuestion;
     expect(stage.departure.read()).toBe("quitting");
     const html = await stage.untilAsked();
     expect(stage.departure.read()).toBeNull();

@@ -151,9 +151,7 @@ export class QuitHold {
   }
 
   async #confirm(held: Held): Promise<void> {
-    const { application, departure, exit, log, surfaces } = this.#deps;
-    // Whoever starts the application from now on would find nothing there a moment later.
-    departure.note("quitting");
+    const { application, exit, log, surfaces } = this.#deps;
     const isClosed = await surfaces.closeBrowserTabs({
       confirm: ({ tabCount }) => this.#decide(held, tabCount),
       insisted: held.insisted.signal,
@@ -175,6 +173,8 @@ export class QuitHold {
     const { departure, exit, log, writers } = this.#deps;
     const { closeWindow } = held;
     if (this.#isOvertaken()) return false;
+    // Whoever starts the application from now on would find nothing there a moment later.
+    departure.note("quitting");
     const isAccepted = await this.#isAgreed(held, tabCount);
     const mayGoOn = () => !this.#isOvertaken() && !closeWindow?.isDestroyed;
     if (!mayGoOn()) return false;
