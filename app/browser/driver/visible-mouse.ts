@@ -81,7 +81,7 @@ export class VisibleMouse {
     this.#transport.onMouseInput = this.#saw;
     this.#transport.mouseGuard = this.#check;
     this.#transport.mouseCommitGuard = commitGuard;
-    this.#transport.mouseReleaseGuard = this.#giveWay;
+    this.#transport.mouseReleaseGuard = this.#untilUserLetsGo;
     if (this.animates) this.#transport.mouseMotion = this.#move;
   }
 
@@ -94,7 +94,7 @@ export class VisibleMouse {
     if (transport.onMouseInput === this.#saw) transport.onMouseInput = null;
     if (transport.mouseGuard === this.#check) transport.mouseGuard = null;
     if (transport.mouseCommitGuard === this.#commitGuard) transport.mouseCommitGuard = null;
-    if (transport.mouseReleaseGuard === this.#giveWay) transport.mouseReleaseGuard = null;
+    if (transport.mouseReleaseGuard === this.#untilUserLetsGo) transport.mouseReleaseGuard = null;
     if (transport.mouseMotion === this.#move) transport.mouseMotion = null;
     if (this.#pressedAt && this.#isSameDocument()) {
       await this.#driver.pointer.update({ ...this.#pressedAt, action: "cancel", immediate: true });
@@ -150,7 +150,7 @@ export class VisibleMouse {
     this.#endPress ??= this.#run.user.agentPresses();
   };
 
-  readonly #giveWay = () => this.#run.user.letsGo();
+  readonly #untilUserLetsGo = () => this.#run.user.letsGo();
 
   #released(): void {
     if (this.#endPress?.()) this.isDisturbed = true;
