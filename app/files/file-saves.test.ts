@@ -75,18 +75,19 @@ it("is finished when the application is quit meanwhile, also on a slow disk", as
 
 it("keeps no quit waiting for an attachment, which is lost with its gateway", async () => {
   files.answer = (_, response) => response.end(CONTENT);
-  let isDiskReady = false;
+  let haveDiskReady = () => {};
   await new Promise<void>((begins) => {
-    disk.makesFile = async () => {
+    disk.makesFile = () => {
       begins();
-      await sleep(500);
-      isDiskReady = true;
+      return new Promise((resolve) => {
+        haveDiskReady = resolve;
+      });
     };
     files.call("saveAttachment", REQUEST).catch(() => {});
   });
   disk.makesFile = async () => {};
   await files.quit();
-  expect(isDiskReady).toBe(false);
+  haveDiskReady();
 });
 
 it("waits for a virus scanner that holds the new file for a moment", async () => {
