@@ -324,12 +324,12 @@ export class TabNavigation {
     const { load } = this;
     this.download = undefined;
     this.file = undefined;
+    this.#retainDocument();
     // The start of our own load, once. A page may go to the very same address by itself afterwards.
     if (load && this.#isOwnLoad(url)) {
       load.started = true;
       return;
     }
-    this.#retainDocument();
     this.leaves.raise();
     // What the user has asked for takes the place of this, as soon as the engine may be told.
     if (load?.isHeldBack && !load.givesWay) return;

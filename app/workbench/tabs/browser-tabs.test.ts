@@ -113,6 +113,26 @@ it.each(["user", "page"])(
   },
 );
 
+it("doesn't take the page before, which has come just as the load began, for the one that was asked for", async () => {
+  await bench.openTab("tab");
+  bench.holdLoads();
+  const page = bench.page("tab");
+  page.navigate(`${SITE}late`);
+  const load = page.load.bind(page);
+  page.load = (url) => {
+    bench.bringDocument("tab", `${SITE}late`);
+    return load(url);
+  };
+  const request = { version: 4, surfaceId: "tab", action: "navigate", url: `${SITE}wanted` } as const;
+  const time = new AbortController();
+  const asked = bench.manager.navigateSurface(request, { signal: time.signal });
+  await settle();
+  await bench.clock.advance(10_000);
+  expect(bench.state("tab")).toMatchObject({ url: `${SITE}wanted`, pageState: "loading", loading: true });
+  time.abort();
+  await expect(asked).rejects.toMatchObject({ code: "TIMEOUT" });
+});
+
 it("goes where the user wants while the tab still comes up, and not back to its first address", async () => {
   const created = bench.createTab("tab");
   await Promise.resolve();
