@@ -935,11 +935,22 @@ test("whoever goes back as soon as an address has failed stays there", async () 
   const address = server.address();
   const site = `http://127.0.0.1:${typeof address === "object" && address ? address.port : 0}/`;
   const { storages, views } = host.platform;
-  const { page } = views.createView({ ...PAGE, storage: storages.openStorage("dead") });
+  const page = views.createView({ ...PAGE, storage: storages.openStorage("dead") }).page as ChromiumPage;
   await page.load(site);
+  page.clearHistory();
+  await until(() => !page.canGoBack);
+  // The browser's own page is there long before the browser says where one can go from it.
+  const { session } = await page.target.ready;
+  const send = session.send.bind(session) as (...command: unknown[]) => Promise<never>;
+  session.send = async (...command: unknown[]) => {
+    if (command[0] === "Page.getNavigationHistory") await wait(100);
+    return send(...command);
+  };
   const seen: unknown[] = [];
+  const stops = [page.documentReady, page.loadFinished].map((news) => news.listen(() => seen.push("a page")));
   page.loadFailed.listen(({ code }) => {
     seen.push(code, page.url === site, page.canGoBack);
+    for (const stop of stops) stop();
     page.goBack();
   });
   await expect(page.load(`${site}dead`)).rejects.toThrow();

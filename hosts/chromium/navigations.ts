@@ -6,7 +6,6 @@ import { codeIn, loadError } from "./load-errors.ts";
 export interface NavigationNews {
   started(url: string, frame: ChromiumFrame): void;
   committed(url: string, status: number, frame: ChromiumFrame): void;
-  documentReady(): void;
   finished(): void;
   failed(error: LoadError, frame: ChromiumFrame): void;
   /** The true reason, where the browser only saw its proxy give up. */
@@ -30,8 +29,6 @@ interface Step {
 export class Navigations {
   readonly #news: NavigationNews;
   readonly #steps = new Map<string, Step>();
-  /** The browser's own page in place of one that failed. Nobody is told of its progress. */
-  #showsError = false;
   readonly #nextStart: { started(step: Step): void; failed(error: LoadError): void }[] = [];
 
   constructor(news: NavigationNews) {
@@ -74,7 +71,6 @@ export class Navigations {
 
   committed(loaderId: string, frame: ChromiumFrame, failedUrl: string | null): void {
     const isTop = !frame.parent;
-    if (isTop) this.#showsError = failedUrl !== null;
     const step = this.#steps.get(loaderId);
     for (const older of [...this.#steps.values()]) {
       if (older === step) break;
@@ -92,12 +88,7 @@ export class Navigations {
     if (!isTop && step) step.state = "ended";
   }
 
-  documentReady(): void {
-    if (!this.#showsError) this.#news.documentReady();
-  }
-
   loaded(): void {
-    if (this.#showsError) return;
     this.#news.finished();
     for (const step of [...this.#steps.values()]) {
       if (step.frame.parent || step.state !== "committed") continue;

@@ -103,11 +103,11 @@ export function watchSession(page: ChromiumPage, session: Session): void {
   });
   session.on("Page.frameStoppedLoading", ({ frameId }) => {
     const frame = frames.find(frameId);
-    if (frame) {
-      guard.settled(frame);
-      navigations.stopped(frame);
-    }
-    history.whenKnown(() => page.setLoading(frameId, false));
+    if (frame) guard.settled(frame);
+    history.whenKnown(() => {
+      if (frame) navigations.stopped(frame);
+      page.setLoading(frameId, false);
+    });
   });
   session.on("Network.requestWillBeSent", ({ requestId, request: { url, method } }) => {
     // The browser builds these ids from the renderer's process id.
@@ -140,10 +140,14 @@ export function followRequests(page: ChromiumPage, session: Session): void {
 
 /** Only the page's own session tells these two; frames in other processes have their own. */
 export function watchTopSession(page: ChromiumPage, session: Session): void {
-  session.on("Page.domContentEventFired", () => page.navigations.documentReady());
+  // Nobody is told of the progress of the browser's own page, in place of one that failed.
+  const showsError = () => page.url.startsWith("chrome-error:");
+  session.on("Page.domContentEventFired", () => {
+    if (!showsError()) page.documentReady.raise();
+  });
   session.on("Page.loadEventFired", () => {
     if (page.place.kind === "window") page.beAsked();
-    page.navigations.loaded();
+    if (!showsError()) page.navigations.loaded();
   });
 }
 

@@ -130,7 +130,6 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
         if (!frame.parent) this.#committed();
         this.navigationCommitted.raise({ url, status, isTopFrame: !frame.parent });
       },
-      documentReady: () => this.documentReady.raise(),
       finished: () => this.loadFinished.raise(),
       failed: ({ code, number, url }, frame) =>
         this.loadFailed.raise({ code, number, url, isTopFrame: !frame.parent, frame }),
