@@ -4,7 +4,7 @@ import { PROVIDER_CATALOG, type ProviderCatalogEntry } from "../profile/catalogs
 export interface OnboardingProvider
   extends Pick<
     ProviderCatalogEntry,
-    "id" | "label" | "model" | "baseUrl" | "requiresApiKey" | "deployment" | "routerSupported"
+    "id" | "label" | "baseUrl" | "requiresApiKey" | "deployment" | "routerSupported"
   > {
   /** The model that the page suggests; empty where the user has to name one. */
   readonly onboardingModel: string;
@@ -17,8 +17,8 @@ export function onboardingModelOf({ id, model }: Pick<ProviderCatalogEntry, "id"
 
 export function onboardingProviders(): OnboardingProvider[] {
   return PROVIDER_CATALOG.map((entry) => {
-    const { id, label, model, baseUrl, requiresApiKey, deployment, routerSupported } = entry;
+    const { id, label, baseUrl, requiresApiKey, deployment, routerSupported } = entry;
     const onboardingModel = onboardingModelOf(entry);
-    return { id, label, model, baseUrl, requiresApiKey, deployment, routerSupported, onboardingModel };
+    return { id, label, baseUrl, requiresApiKey, deployment, routerSupported, onboardingModel };
   });
 }

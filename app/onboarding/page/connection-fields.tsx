@@ -78,7 +78,7 @@ export function ModelField({ setup }: SetupProps) {
           autocapitalize="none"
           spellcheck={false}
           required={isRequired}
-          placeholder={currentProvider(form, data).model || "Auto"}
+          placeholder="Auto"
           aria-invalid={Boolean(errors.model)}
           aria-describedby="model-error"
           value={form.model}

@@ -506,7 +506,7 @@ disable_network_observability = true\nproduct_analytics_enabled = false\n[mine]\
     await settings.startup.prepareDesktopStartupConnection();
     encryption.available = false;
     const request = { provider: "openai", apiKey: KEY };
-    await expect(settings.save.saveDesktopSettings(request)).rejects.toThrow("Unlock it, restart");
+    await expect(settings.save.saveDesktopSettings(request)).rejects.toThrow("Unlock it and try");
     expect(existsSync(settings.profile.credential)).toBe(false);
     encryption.available = true;
     expect(await settings.save.saveDesktopSettings(request)).toMatchObject({ apiKeyConfigured: true });
