@@ -182,6 +182,7 @@ export class BrowserWindow extends Mortal {
 
   contentView = { addChildView: nothing, removeChildView: nothing };
   isVisible = () => this.#isVisible;
+  isEnabled = () => true;
   isFocused = () => this.#isVisible;
   isMinimized = () => false;
   isFullScreen = () => false;

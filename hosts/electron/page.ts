@@ -17,7 +17,7 @@ import { raisePageEvents } from "./page-events.ts";
 import { answerPopup } from "./popups.ts";
 import { nativePort } from "./ports.ts";
 import type { ElectronStorage } from "./storage.ts";
-import type { ElectronWindow } from "./windows.ts";
+import { canHoldQuestion, type ElectronWindow } from "./windows.ts";
 
 const AWAY_S = 60;
 /** As long as browsers count what a page does as its user's doing. */
@@ -398,10 +398,11 @@ export class ElectronPage extends PageSignals implements Page {
     };
     const hadKeyboard = this.isFocused;
     const window = this.window?.native;
-    // On macOS nobody could answer it on a hidden window, and the whole application stands still meanwhile.
-    const chosen = window?.isVisible()
-      ? dialog.showMessageBoxSync(window, options)
-      : dialog.showMessageBoxSync(options);
+    // The whole application stands still until it is answered.
+    const chosen =
+      window?.isVisible() && canHoldQuestion(window)
+        ? dialog.showMessageBoxSync(window, options)
+        : dialog.showMessageBoxSync(options);
     answer.answered?.(chosen === 1);
     // The window's own page has it now. This one can't take it before the engine has heard the answer.
     if (hadKeyboard && chosen !== 1) setImmediate(() => this.focus());
