@@ -429,16 +429,27 @@ describe("closing all tabs", () => {
   it("closes what is there once the user has agreed, however it has changed meanwhile", async () => {
     bench.page("first").wantsToStay = true;
     const confirm = async ({ tabCount }: { readonly tabCount: number }) => {
-      // Steps within the document, another document, another tab, and one that closes already.
+      // Steps within the document, another document, and another tab.
       bench.page("first").navigatedInPage.raise({ url: `${SITE}#step`, isTopFrame: true });
       bench.page("second").navigate(`${SITE}elsewhere`);
       await bench.createTab("third");
-      await bench.createTab("fourth");
-      bench.manager.destroySurface("fourth");
       return tabCount === 2;
     };
     expect(await bench.manager.closeBrowserTabs({ confirm })).toBe(true);
     expect(bench.manager.surfaces.size).toBe(0);
+  });
+
+  it("lets none of them go alone while the user is asked, but one that goes already", async () => {
+    const goesAlready = bench.manager.destroySurface("first");
+    const confirm = async () => {
+      const refused = { ok: false, code: "CLOSE_CANCELLED" };
+      expect(await bench.manager.destroySurface("second")).toMatchObject(refused);
+      expect(await bench.navigate("second", "close")).toMatchObject(refused);
+      return false;
+    };
+    expect(await bench.manager.closeBrowserTabs({ confirm })).toBe(false);
+    expect(await goesAlready).toEqual({ ok: true });
+    expect(bench.page("second").isDestroyed).toBe(false);
   });
 
   it("begins nothing new until it has ended, and asks about a page that was not there", async () => {
