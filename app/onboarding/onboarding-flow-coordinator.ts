@@ -16,6 +16,8 @@ export interface OnboardingFlow {
   /** These two are set from the start of a save until it has settled. */
   savePayload: DesktopSettingsPayload | null;
   savePromise: Promise<OnboardingSaveResult> | null;
+  /** Its user has gone on into the application, and counts on the save that was under way. */
+  isLeftToSave: boolean;
 }
 
 export type SaveRequest =

@@ -5,7 +5,7 @@ import { ExitState } from "../core/exit-state.ts";
 import { OnboardingFlows } from "./onboarding-flows.ts";
 
 it.each<[string, (flows: OnboardingFlows, exit: ExitState) => unknown, boolean]>([
-  ["skips it", (flows) => flows.declineActiveFlow(), true],
+  ["skips it", (flows) => flows.skipActiveFlow(), true],
   ["closes its window", (flows) => flows.onboardingWindow?.close(), true],
   [
     "leaves the application",

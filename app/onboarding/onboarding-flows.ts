@@ -59,6 +59,7 @@ export class OnboardingFlows {
         reject,
         savePayload: null,
         savePromise: null,
+        isLeftToSave: false,
       };
       if (!this.flows.activate(flow)) {
         this.#deps.focusOnboardingWindow();
@@ -105,6 +106,13 @@ export class OnboardingFlows {
     resolve?.(null);
   }
 
+  /** While the page saves, it tells its user that they can go on already. */
+  skipActiveFlow(): void {
+    const { active } = this.flows;
+    this.declineActiveFlow();
+    if (active) active.isLeftToSave = true;
+  }
+
   /** The user goes on without a model service of their own. */
   declineActiveFlow(): void {
     this.dismissActiveFlow();
@@ -114,7 +122,10 @@ export class OnboardingFlows {
   /** For an operation that needs the profile to itself, and may have something new to ask for afterwards. */
   dismissActiveFlow(): void {
     this.hasAnswered = false;
-    if (this.flows.active) this.dismissOnboardingFlow(this.flows.active);
+    const { active } = this.flows;
+    if (!active) return;
+    active.isLeftToSave = false;
+    this.dismissOnboardingFlow(active);
   }
 
   /** Ends the run with the error, unless it has ended before. */

@@ -151,6 +151,24 @@ it("saves nothing for a window that was closed before the save had begun", async
   expect(did).not.toContain("settings");
 });
 
+it("saves also for a user who has gone on before the save had begun, unless the profile has a new owner by then", async () => {
+  const { did, flow, flows, run, save } = setUp;
+  setUp.whileInspecting = () => flows.skipActiveFlow();
+  expect(await save.request(flow, FORM)).toMatchObject({ code: "onboarding_inactive" });
+  expect(await run).toBeNull();
+  expect(did.filter((step) => step === "settings")).toHaveLength(1);
+
+  const next = flows.runOnboarding();
+  await new Promise((resolve) => setImmediate(resolve));
+  setUp.whileInspecting = () => {
+    flows.skipActiveFlow();
+    flows.dismissActiveFlow();
+  };
+  await save.request(setUp.flow, FORM);
+  expect(await next).toBeNull();
+  expect(did.filter((step) => step === "settings")).toHaveLength(1);
+});
+
 it("lets a save outlive its window, and opens the next one only then", async () => {
   const { did, flow, flows, run, save } = setUp;
   let next: Promise<unknown> | null = null;

@@ -112,7 +112,7 @@ export class OnboardingSave {
       const error = "The primary profile requires recovery before setup can write to it.";
       return this.#backToForm(flow, onboardingSaveFailure("recovery_required", error));
     }
-    if (!flows.canComplete(flow)) return INACTIVE;
+    if (!flows.canComplete(flow) && !flow.isLeftToSave) return INACTIVE;
     if (writers.closed) return this.#backToForm(flow, GATE_CLOSED);
     const finish = writers.begin("complete desktop onboarding");
     telemetry.markWriterAdmitted();

@@ -119,7 +119,7 @@ export function createOnboarding(ground: Ground, { application }: Platform, room
     },
     skipOnboarding: (_call, language) => {
       keepLanguage(language);
-      onboarding.declineActiveFlow();
+      onboarding.skipActiveFlow();
       return { ok: true };
     },
     cancelOnboarding: () => {
