@@ -183,6 +183,7 @@ export class BrowserWindow extends Mortal {
   contentView = { addChildView: nothing, removeChildView: nothing };
   isVisible = () => this.#isVisible;
   isEnabled = () => true;
+  getChildWindows = () => [];
   isFocused = () => this.#isVisible;
   isMinimized = () => false;
   isFullScreen = () => false;
