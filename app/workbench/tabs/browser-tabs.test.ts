@@ -208,10 +208,14 @@ it("goes back as often as its user presses, though the page answers late", async
   await press("forward", "forward");
   await settle();
   expect(bench.state("tab")).toMatchObject({ url: `${SITE}b`, pageState: "ready" });
-  // Whoever stops has changed their mind.
-  await press("back", "stop");
-  await settle();
-  expect(bench.state("tab")).toMatchObject({ url: `${SITE}b`, pageState: "ready" });
+  // Whoever stops has changed their mind, also where the page hangs.
+  for (const hang of [() => {}, () => bench.page("tab").unresponsive.raise()]) {
+    hang();
+    await press("back", "stop");
+    bench.page("tab").responsive.raise();
+    await settle();
+    expect(bench.state("tab")).toMatchObject({ url: `${SITE}b`, pageState: "ready" });
+  }
 });
 
 it("leads nobody back to the empty page from a first address that has failed", async () => {
