@@ -18,6 +18,8 @@ interface PreviousDocument {
   readonly isReady: boolean;
   readonly isStopped: boolean;
   readonly error: FailedNavigation | undefined;
+  /** It was only a file that stood in its place. */
+  readonly file: TabNavigation["file"];
 }
 
 /** A response of the main frame that is no document but a file to save. */
@@ -156,6 +158,7 @@ export class TabNavigation {
     this.#place = url;
     this.previous = undefined;
     this.download = undefined;
+    this.file = undefined;
   }
 
   /** The page has gone on without a new document; `address` is as above. */
@@ -265,7 +268,9 @@ export class TabNavigation {
 
   /** A tab that never had a document is as good as before when none comes. */
   keepEmptyDocument(): void {
-    if (this.previous && !this.hasHistory) this.previous = { ...this.previous, isReady: true };
+    if (this.previous && !this.previous.file && !this.hasHistory) {
+      this.previous = { ...this.previous, isReady: true };
+    }
   }
 
   /** A navigation has ended before it brought a document. Answers whether the previous one is back. */
@@ -279,9 +284,10 @@ export class TabNavigation {
     // The engine's own page in place of one that has failed has no address on the web.
     if (!previous || (present ?? address) !== (tabAddress(previous.url) ?? previous.url)) return false;
     // It may have ended its load meanwhile.
-    this.isReady = previous.isReady || (!previous.error && !contents.isLoading);
+    this.isReady = previous.isReady || (!previous.error && !previous.file && !contents.isLoading);
     this.isStopped = previous.isStopped;
     this.error = previous.error;
+    this.file = previous.file;
     this.previous = undefined;
     return true;
   }
@@ -297,7 +303,7 @@ export class TabNavigation {
 
   /** A tab without a document to go back to stands for the file. */
   showFile(file: NonNullable<TabNavigation["file"]>): void {
-    if (this.hasCommitted && !this.previous?.error) return;
+    if (this.hasCommitted && !this.previous?.error && !this.previous?.file) return;
     this.file = file;
     this.isReady = false;
     this.error = undefined;
@@ -323,8 +329,8 @@ export class TabNavigation {
   #leaveDocument(url: string): void {
     const { load } = this;
     this.download = undefined;
-    this.file = undefined;
     this.#retainDocument();
+    this.file = undefined;
     // The start of our own load, once. A page may go to the very same address by itself afterwards.
     if (load && this.#isOwnLoad(url)) {
       load.started = true;
@@ -346,8 +352,8 @@ export class TabNavigation {
     const { contents } = this.#record;
     const url = contents.topFrame?.url || contents.url || this.documentUrl;
     if (this.previous?.url === url && (!this.error || this.isDocumentHidden)) return;
-    const { error, isReady, isStopped } = this;
-    this.previous = { url, isReady, isStopped, error };
+    const { error, file, isReady, isStopped } = this;
+    this.previous = { url, isReady, isStopped, error, file };
   }
 }
 
