@@ -62,7 +62,7 @@ export interface GatewaySpawnDeps {
   readonly readiness: GatewayReadinessGate;
   readonly stop: Pick<
     GatewayStop,
-    "liveLifecycleOwnedGatewayProcesses" | "stopGateway" | "waitForGatewayProcessExit"
+    "liveLifecycleOwnedGatewayProcesses" | "stopCount" | "stopGateway" | "waitForGatewayProcessExit"
   >;
   readonly inputs: Pick<GatewayLaunchInputs, "findGatewayPort">;
   readonly runtimes: Pick<GatewayRuntimes, "resolveGatewayRuntime">;
@@ -130,12 +130,15 @@ export class GatewaySpawn {
     await this.#deps.recoverVerifiedOrphanGatewayBeforeSpawn();
     assertCurrent(authority, "Desktop startup was superseded during Gateway recovery.");
     boot.sendBootStatus("profile");
+    const { stopCount } = stop;
     const saved = await this.#deps.prepareDesktopStartupConnection();
     assertCurrent(authority, "Desktop startup was superseded during profile setup.");
     const credential = saved ?? (await this.#onboardFreshProfile(authority));
     onboarding.forceOnboardingOnNextStartup = false;
     const keys = credential && (await this.#decryptKeys(credential));
-    return this.#publishWhenReady(authority, await this.#launch(authority, keys));
+    // Whoever has stopped the gateway since then may have saved other keys.
+    const isCurrent = () => authority.isCurrent() && stop.stopCount === stopCount;
+    return this.#publishWhenReady(authority, await this.#launch({ ...authority, isCurrent }, keys));
   }
 
   /** Ends a child that could not be resumed. */

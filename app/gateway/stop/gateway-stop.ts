@@ -57,6 +57,8 @@ export class GatewayStop {
    * Set by an operation that quits but waits for the child, until that has ended, so that the child may drain on Windows too.
    */
   allowGracefulShutdownWhileQuitting = false;
+  /** How often an operation has stopped them all. What a start has read before may have been changed by it. */
+  stopCount = 0;
   #observesShutdownRequests = false;
 
   constructor(deps: GatewayStopDeps) {
@@ -274,6 +276,7 @@ export class GatewayStop {
 
   /** Stops every child and forgets the gateway, or fails and changes nothing. */
   async stopOwnedGatewayAndWait(): Promise<void> {
+    this.stopCount += 1;
     if (!(await this.stopAndJoinAllLifecycleOwnedGateways())) {
       throw new Error("The Desktop gateway did not stop before the recovery operation.");
     }
