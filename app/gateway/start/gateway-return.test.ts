@@ -33,7 +33,7 @@ describe("the gateway's return", () => {
       boot: { clearError: () => {} },
       children: { current: null },
       connection: { gatewayState },
-      start: { gatewayStartPromise: null },
+      start: { isUnderWay: false },
       stop: { liveLifecycleOwnedGatewayProcesses: () => stopping, stopOwnedGatewayAndWait },
       cancelGatewayUnexpectedExitRestart: () => {},
       openInBackground,

@@ -24,7 +24,7 @@ export interface GatewayReturnDeps {
   readonly boot: Pick<BootStatus, "clearError">;
   readonly children: Pick<GatewayChildren, "current">;
   readonly connection: Pick<GatewayConnection, "gatewayState">;
-  readonly start: Pick<GatewayStart, "gatewayStartPromise">;
+  readonly start: Pick<GatewayStart, "isUnderWay">;
   readonly stop: Pick<GatewayStop, "liveLifecycleOwnedGatewayProcesses" | "stopOwnedGatewayAndWait">;
   cancelGatewayUnexpectedExitRestart(reason: string): void;
   /** Runs the open flow, and leaves a hidden window hidden. */
@@ -93,7 +93,7 @@ export class GatewayReturn {
     const { connection, start, stop } = this.#deps;
     return (
       connection.gatewayState.status === "ready" ||
-      start.gatewayStartPromise !== null ||
+      start.isUnderWay ||
       stop.liveLifecycleOwnedGatewayProcesses().length > 0
     );
   }

@@ -48,6 +48,11 @@ export class GatewayStart {
     return this.#running?.authority.isCurrent() ? this.#running.result : null;
   }
 
+  /** Also while it is held up by an exit, which may be called off. */
+  get isUnderWay(): boolean {
+    return this.#running?.authority.revision === this.#deps.openFlow.revision;
+  }
+
   ensureGatewayStarted(): Promise<GatewayState> {
     const previous = this.#running;
     if (previous?.authority.isCurrent()) return previous.result;

@@ -64,6 +64,9 @@ class FakeGateway implements SettingsGateway {
     });
   }
 
+  get isUnderWay(): boolean {
+    return this.gatewayStartPromise !== null;
+  }
   run(): void {
     this.serve(true);
   }

@@ -98,7 +98,7 @@ class Stage {
       ...this,
       openFlow: { revision: 0 },
       boot: { clearError: () => {} },
-      start: { gatewayStartPromise: null },
+      start: { isUnderWay: false },
     });
     this.quit = new DesktopQuit({
       application,
