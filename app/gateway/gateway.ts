@@ -22,7 +22,7 @@ export interface GatewayRooms
   readonly browserServer: { start: GatewayNeighbours["startBrowserServer"] };
   readonly onboarding: GatewayNeighbours["onboarding"] & {
     readonly flows: Pick<GatewayNeighbours, "waitForAbandonedSave"> & { readonly active: object | null };
-    runOnboarding: GatewayNeighbours["runOnboarding"];
+    runOnboarding(isAwaitedByStart: boolean): ReturnType<GatewayNeighbours["runOnboarding"]>;
   };
   readonly previewLeases: { clear(): void };
 }
@@ -67,7 +67,7 @@ export function createGateway(
     fileManager,
     clearPreviewLeases: () => previewLeases.clear(),
     loadDesktopCredential: () => profile.credentials.loadDesktopCredential(),
-    runOnboarding: () => onboarding.runOnboarding(),
+    runOnboarding: () => onboarding.runOnboarding(true),
     waitForAbandonedSave: () => {
       // Only a save that still runs outlives the set-up.
       if (onboarding.flows.active) rooms.boot.sendBootStatus("profile", "boot.settings");

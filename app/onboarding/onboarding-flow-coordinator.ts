@@ -6,6 +6,8 @@ import type { OnboardingSaveResult } from "./onboarding-results.ts";
 
 /** One set-up window and its run. */
 export interface OnboardingFlow {
+  /** The first start of its profile goes on when it has ended, with what it has saved. */
+  readonly isAwaitedByStart: boolean;
   /** Null once the window has closed. */
   window: AppWindow | null;
   /** The last two are final. */

@@ -48,11 +48,12 @@ export class OnboardingFlows {
     this.#deps = deps;
   }
 
-  async runOnboarding(): Promise<DesktopCredential | null> {
+  async runOnboarding(isAwaitedByStart = false): Promise<DesktopCredential | null> {
     await this.flows.waitForAbandonedSave();
     const prefill = await this.#deps.loadPendingMigrationProviderSetup();
     return new Promise((resolve, reject) => {
       const flow: OnboardingFlow = {
+        isAwaitedByStart,
         window: null,
         state: "editing",
         resolve,

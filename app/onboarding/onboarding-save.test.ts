@@ -21,6 +21,7 @@ class OpenSetUp {
   readonly host = new MemoryHost();
   pending: PendingMigrationProviderSetup | null = null;
   isGatewayRunning = false;
+  isGatewayStarting = false;
   usesAccount = false;
   isAccountBusy = false;
   readonly config = join(mkdtempSync(join(tmpdir(), "pellowmarsh-set-up-")), "config.toml");
@@ -50,6 +51,7 @@ class OpenSetUp {
       return normalizeDesktopCredential({ provider });
     };
     const isRunning = () => this.isGatewayRunning;
+    const isStarting = () => this.isGatewayStarting;
     this.save = new OnboardingSave({
       packaged: true,
       clock: systemClock,
@@ -60,7 +62,9 @@ class OpenSetUp {
       writers,
       locale: { applyChoice: (locale) => did.push(`language ${locale}`) },
       gateway: {
-        gatewayStartPromise: null,
+        get gatewayStartPromise() {
+          return isStarting() ? new Promise(() => {}) : null;
+        },
         get gatewayState() {
           return { url: "", owned: isRunning(), status: "ready" };
         },
@@ -197,6 +201,17 @@ it("leaves the gateway alone while somebody else holds the profile, and saves wh
   writers.reopen(token);
   expect(await save.request(flow, FORM)).toEqual({ ok: true });
   expect(did.slice(1, 3)).toEqual(["stop", "settings"]);
+});
+
+it("ends a start that may have read the earlier key, but not the one that waits for the new one", async () => {
+  const { did, flow, flows, save } = setUp;
+  setUp.isGatewayStarting = true;
+  expect(await save.request(flow, FORM)).toEqual({ ok: true });
+  const first = flows.runOnboarding(true);
+  await new Promise((resolve) => setImmediate(resolve));
+  expect(await save.request(setUp.flow, FORM)).toEqual({ ok: true });
+  await first;
+  expect(did.filter((step) => /stop|settings/.test(step))).toEqual(["stop", "settings", "settings"]);
 });
 
 it("keeps what was saved when the application is leaving by then, and starts nothing with it", async () => {

@@ -80,13 +80,14 @@ export class OnboardingSave {
       // A gateway that stops now could stay away for as long as the gate is closed, for a save that is refused.
       if (writers.closed) return telemetry.recordReturned(this.#backToForm(flow, GATE_CLOSED));
       using pause = gateway.pause("onboarding save started");
-      // Without a gateway, this may be the save that a first start waits for: there is nothing to stop or bring back.
+      // The start that waits for this save takes the new key by itself. Any other one may have read the old one already.
+      const ownPause = flow.isAwaitedByStart ? null : pause;
       const isOurs = gateway.hasCurrentGatewayProcess() && gateway.gatewayState.owned;
-      if (isOurs) {
+      if (ownPause && (isOurs || gateway.gatewayStartPromise)) {
         await assertRoomForChanges(profiles.configPath);
-        await pause.stopOwnedGatewayAndWait();
+        await ownPause.stopOwnedGatewayAndWait();
       }
-      const result = await this.#save(flow, payload, isOurs ? pause : null, telemetry);
+      const result = await this.#save(flow, payload, ownPause, telemetry);
       // It may have failed for what has just been put right.
       if (result.ok && gateway.gatewayState.status === "error") pause.mustReturn();
       return telemetry.recordReturned(result);
