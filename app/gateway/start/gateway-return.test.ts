@@ -97,6 +97,17 @@ describe("the gateway's return", () => {
     expect(openInBackground).toHaveBeenCalledOnce();
   });
 
+  it("comes also when somebody has opened the application while the last one stopped", async () => {
+    stopOwnedGatewayAndWait.mockImplementationOnce(async () => {
+      gatewayState.status = "stopped";
+      openFlow.advance();
+    });
+    const pause = comeback.pause("settings");
+    await pause.stopOwnedGatewayAndWait();
+    pause[Symbol.dispose]();
+    expect(openInBackground).toHaveBeenCalledOnce();
+  });
+
   it.each<[string, (pause: ReturnType<GatewayReturn["pause"]>) => void]>([
     ["the pause says that it stays away", (pause) => pause.stayAway()],
     ["somebody has opened the application since", () => void openFlow.advance()],

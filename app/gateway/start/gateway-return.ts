@@ -50,9 +50,14 @@ export class GatewayReturn {
   /** Holds back a restart that is on its way: only then does the log tell the reason. */
   pause(reason: string): GatewayPause {
     const pause: GatewayPause = {
-      stopOwnedGatewayAndWait: () => {
-        if (this.#isThereOrComing()) this.owe();
-        return this.#deps.stop.stopOwnedGatewayAndWait();
+      stopOwnedGatewayAndWait: async () => {
+        const isWanted = this.#isThereOrComing();
+        try {
+          await this.#deps.stop.stopOwnedGatewayAndWait();
+        } finally {
+          // Only now: a request that has come meanwhile could start none beside one that stopped.
+          if (isWanted) this.owe();
+        }
       },
       mustReturn: () => this.owe(),
       stayAway: () => {
