@@ -18,8 +18,8 @@ export interface OnboardingFlow {
   /** These two are set from the start of a save until it has settled. */
   savePayload: DesktopSettingsPayload | null;
   savePromise: Promise<OnboardingSaveResult> | null;
-  /** Its user has gone on into the application, and counts on the save that was under way. */
-  isLeftToSave: boolean;
+  /** Its user has gone on into the application, and counts on the save that was under way. Frees the writer slot held for that. */
+  finishLeftSave: (() => void) | null;
 }
 
 export type SaveRequest =

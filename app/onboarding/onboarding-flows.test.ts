@@ -2,6 +2,7 @@ import { expect, it } from "vitest";
 import { MemoryHost } from "../../hosts/memory/host.ts";
 import { systemClock } from "../core/clock.ts";
 import { ExitState } from "../core/exit-state.ts";
+import { DesktopWriterAdmission } from "../core/writer-admission.ts";
 import { OnboardingFlows } from "./onboarding-flows.ts";
 
 it.each<[string, (flows: OnboardingFlows, exit: ExitState) => unknown, boolean]>([
@@ -29,6 +30,7 @@ it.each<[string, (flows: OnboardingFlows, exit: ExitState) => unknown, boolean]>
     clock: systemClock,
     log: () => {},
     exit,
+    writers: new DesktopWriterAdmission(),
     unansweredSetup: { write: async (setup) => void written.push(setup) },
     loadPendingMigrationProviderSetup: async () => null,
     createWindow: () => {

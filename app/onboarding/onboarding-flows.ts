@@ -2,6 +2,7 @@ import { type Clock, inTime } from "../core/clock.ts";
 import type { DesktopLog } from "../core/desktop-log.ts";
 import type { ExitState } from "../core/exit-state.ts";
 import { Signal } from "../core/signal.ts";
+import type { DesktopWriterAdmission } from "../core/writer-admission.ts";
 import type { AppWindow } from "../platform/windows.ts";
 import type { MigrationProviderPrefill } from "../profile/credential/credential-store.ts";
 import type { DesktopCredential } from "../profile/credential/desktop-credential.ts";
@@ -15,6 +16,7 @@ export interface OnboardingFlowsDeps {
   readonly clock: Clock;
   readonly log: DesktopLog;
   readonly exit: ExitState;
+  readonly writers: Pick<DesktopWriterAdmission, "begin" | "closed">;
   readonly unansweredSetup: Pick<UnansweredSetupFile, "write">;
   loadPendingMigrationProviderSetup(): Promise<MigrationProviderPrefill | null>;
   createWindow(): AppWindow;
@@ -60,7 +62,7 @@ export class OnboardingFlows {
         reject,
         savePayload: null,
         savePromise: null,
-        isLeftToSave: false,
+        finishLeftSave: null,
       };
       if (!this.flows.activate(flow)) {
         this.#deps.focusOnboardingWindow();
@@ -111,7 +113,12 @@ export class OnboardingFlows {
   skipActiveFlow(): void {
     const { active } = this.flows;
     this.declineActiveFlow();
-    if (active) active.isLeftToSave = true;
+    const { writers } = this.#deps;
+    if (!active?.savePromise || writers.closed) return;
+    // From now on a quit waits for it: nobody would ask this user again.
+    const finish = writers.begin("save what the set-up has left");
+    active.finishLeftSave = finish;
+    active.savePromise.finally(finish).catch(() => {});
   }
 
   /** The user goes on without a model service of their own. */
@@ -125,7 +132,8 @@ export class OnboardingFlows {
     this.hasAnswered = false;
     const { active } = this.flows;
     if (!active) return;
-    active.isLeftToSave = false;
+    active.finishLeftSave?.();
+    active.finishLeftSave = null;
     this.dismissOnboardingFlow(active);
   }
 

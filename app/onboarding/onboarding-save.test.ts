@@ -38,6 +38,7 @@ class OpenSetUp {
       clock: systemClock,
       log: () => {},
       exit,
+      writers,
       unansweredSetup: { write: async () => {} },
       loadPendingMigrationProviderSetup: async () => null,
       createWindow: () => host.windows.createWindow({ size: { width: 9, height: 9 }, page }),
@@ -156,11 +157,22 @@ it("saves nothing for a window that was closed before the save had begun", async
 });
 
 it("saves also for a user who has gone on before the save had begun, unless the profile has a new owner by then", async () => {
-  const { did, flow, flows, run, save } = setUp;
-  setUp.whileInspecting = () => flows.skipActiveFlow();
+  const { did, flow, flows, run, save, writers } = setUp;
+  setUp.whileInspecting = async () => {
+    flows.skipActiveFlow();
+    // They quit at once.
+    const token = writers.close("quit");
+    void writers.waitForAtMost(0).then(() => did.push("quit") && writers.reopen(token));
+  };
+  // What has begun is not taken back for anybody.
+  setUp.whileSaving = () => {
+    flows.dismissActiveFlow();
+    expect(writers.activeCount).toBe(1);
+  };
   expect(await save.request(flow, FORM)).toMatchObject({ code: "onboarding_inactive" });
   expect(await run).toBeNull();
-  expect(did.filter((step) => step === "settings")).toHaveLength(1);
+  expect(did.filter((step) => /settings|quit/.test(step))).toEqual(["settings", "quit"]);
+  setUp.whileSaving = () => {};
 
   const next = flows.runOnboarding();
   await new Promise((resolve) => setImmediate(resolve));

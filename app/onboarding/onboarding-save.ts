@@ -113,9 +113,12 @@ export class OnboardingSave {
       const error = "The primary profile requires recovery before setup can write to it.";
       return this.#backToForm(flow, onboardingSaveFailure("recovery_required", error));
     }
-    if (!flows.canComplete(flow) && !flow.isLeftToSave) return INACTIVE;
-    if (writers.closed) return this.#backToForm(flow, GATE_CLOSED);
-    const finish = writers.begin("complete desktop onboarding");
+    const { finishLeftSave } = flow;
+    if (!flows.canComplete(flow) && !finishLeftSave) return INACTIVE;
+    if (writers.closed && !finishLeftSave) return this.#backToForm(flow, GATE_CLOSED);
+    const finish = finishLeftSave ?? writers.begin("complete desktop onboarding");
+    // From here on the slot is the save's own: who comes for the profile now has to wait.
+    flow.finishLeftSave = null;
     telemetry.markWriterAdmitted();
     let credential: DesktopCredential;
     try {
