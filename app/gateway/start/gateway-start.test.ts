@@ -3,6 +3,7 @@ import { settle } from "../../../hosts/memory/fake-clock.ts";
 import { ExitState } from "../../core/exit-state.ts";
 import { OpenFlowAuthority } from "../../core/open-flow-authority.ts";
 import { DesktopStartupError } from "../../core/startup-error.ts";
+import { DesktopWriterAdmission } from "../../core/writer-admission.ts";
 import { SilentTelemetry } from "../../telemetry/silent-telemetry.ts";
 import type { GatewayConnection } from "../gateway-connection.ts";
 import { type GatewayState, initialGatewayState } from "../gateway-state.ts";
@@ -16,6 +17,7 @@ import {
 describe("GatewayStart", () => {
   let exit: ExitState;
   let openFlow: OpenFlowAuthority;
+  let writers: DesktopWriterAdmission;
   let restart: { activeGeneration: number | null };
   let inputs: GatewayStartDeps["inputs"];
   let start: GatewayStart;
@@ -29,6 +31,7 @@ describe("GatewayStart", () => {
     vi.resetAllMocks();
     exit = new ExitState();
     openFlow = new OpenFlowAuthority(exit, { activeKey: "primary" });
+    writers = new DesktopWriterAdmission();
     restart = { activeGeneration: null };
     inputs = {
       gatewayPorts: { first: 18_791, last: 18_792 },
@@ -44,6 +47,7 @@ describe("GatewayStart", () => {
     start = new GatewayStart({
       log: () => {},
       openFlow,
+      writers,
       boot: { sendBootStatus },
       connection: connection as GatewayConnection,
       inputs,
@@ -129,5 +133,11 @@ describe("GatewayStart", () => {
     attempts[0]?.reject(new GatewayStartSupersededError());
     await failure;
     expect(gatewayOwed).toHaveBeenCalledTimes(2);
+    exit.isQuitting = false;
+
+    writers.close("import");
+    startGateway.mockRejectedValueOnce(new Error("Desktop writer admission is closed"));
+    await start.ensureGatewayStarted().catch(() => {});
+    expect(gatewayOwed).toHaveBeenCalledTimes(3);
   });
 });

@@ -1,6 +1,7 @@
 import type { BootStatus } from "../../core/boot-status.ts";
 import type { DesktopLog } from "../../core/desktop-log.ts";
 import type { OpenFlowAuthority } from "../../core/open-flow-authority.ts";
+import type { DesktopWriterAdmission } from "../../core/writer-admission.ts";
 import type { GatewayConnection } from "../gateway-connection.ts";
 import type { GatewayState } from "../gateway-state.ts";
 import type { GatewayTelemetry } from "../gateway-telemetry.ts";
@@ -16,6 +17,7 @@ import {
 export interface GatewayStartDeps {
   readonly log: DesktopLog;
   readonly openFlow: OpenFlowAuthority;
+  readonly writers: Pick<DesktopWriterAdmission, "closed">;
   readonly boot: Pick<BootStatus, "sendBootStatus">;
   readonly connection: GatewayConnection;
   readonly inputs: Pick<GatewayLaunchInputs, "hasExplicitGatewayPort" | "gatewayPorts" | "gatewayPortCursor">;
@@ -68,7 +70,9 @@ export class GatewayStart {
     const settle = (failure?: unknown) => {
       if (this.#running !== running) return;
       this.#running = null;
-      const isPrevented = failure instanceof GatewayStartCancelledError || !open.isCurrent();
+      // A start can't prepare a profile that somebody has for themselves.
+      const isKeptAway = failure instanceof GatewayStartCancelledError || this.#deps.writers.closed;
+      const isPrevented = isKeptAway || !open.isCurrent();
       if (failure && isPrevented) this.#deps.gatewayOwed(open.revision);
     };
     running.result.then(() => settle(), settle);
