@@ -25,6 +25,7 @@ class OpenSetUp {
   usesAccount = false;
   isAccountBusy = false;
   readonly config = join(mkdtempSync(join(tmpdir(), "pellowmarsh-set-up-")), "config.toml");
+  readonly credential = join(dirname(this.config), "credential.json");
   whileSaving: () => unknown = () => {};
   whileInspecting: () => unknown = () => {};
   readonly flows: OnboardingFlows;
@@ -82,7 +83,7 @@ class OpenSetUp {
       settings: { saveDesktopCredential: (payload) => saved("settings", payload) },
       imported: { saveImportedDesktopCredential: (prefill) => saved("adoption", prefill) },
       secrets: { invalidateSecretStorageBackendCache: () => {} },
-      profiles: { configPath: this.config },
+      profiles: { configPath: this.config, credentialPath: this.credential },
       accounts: {
         isModelSource: async () => this.usesAccount,
         leaveModels: async () => {
@@ -156,11 +157,12 @@ it("saves nothing for a window that was closed before the save had begun", async
   expect(did).not.toContain("settings");
 });
 
-it("saves also for a user who has gone on before the save had begun, unless the profile has a new owner by then", async () => {
+it("saves also for a user who has gone on before the save had begun, unless they have saved something newer or the profile has a new owner", async () => {
   const { did, flow, flows, run, save, writers } = setUp;
   setUp.whileInspecting = async () => {
     flows.skipActiveFlow();
-    // They quit at once.
+    // They choose the models of their account, and quit.
+    setUp.usesAccount = true;
     const token = writers.close("quit");
     void writers.waitForAtMost(0).then(() => did.push("quit") && writers.reopen(token));
   };
@@ -171,18 +173,20 @@ it("saves also for a user who has gone on before the save had begun, unless the 
   };
   expect(await save.request(flow, FORM)).toMatchObject({ code: "onboarding_inactive" });
   expect(await run).toBeNull();
-  expect(did.filter((step) => /settings|quit/.test(step))).toEqual(["settings", "quit"]);
+  expect(did.filter((step) => /settings|own provider|quit/.test(step))).toEqual(["settings", "quit"]);
   setUp.whileSaving = () => {};
 
-  const next = flows.runOnboarding();
-  await new Promise((resolve) => setImmediate(resolve));
-  setUp.whileInspecting = () => {
-    flows.skipActiveFlow();
-    flows.dismissActiveFlow();
-  };
-  await save.request(setUp.flow, FORM);
-  expect(await next).toBeNull();
-  expect(did.filter((step) => step === "settings")).toHaveLength(1);
+  for (const overtake of [() => flows.dismissActiveFlow(), () => writeFileSync(setUp.credential, "newer")]) {
+    const next = flows.runOnboarding();
+    await new Promise((resolve) => setImmediate(resolve));
+    setUp.whileInspecting = () => {
+      flows.skipActiveFlow();
+      overtake();
+    };
+    await save.request(setUp.flow, FORM);
+    expect(await next).toBeNull();
+    expect(did.filter((step) => step === "settings")).toHaveLength(1);
+  }
 });
 
 it("lets a save outlive its window, and opens the next one only then", async () => {

@@ -28,7 +28,7 @@ export interface OnboardingSaveDeps {
   readonly log: DesktopLog;
   readonly exit: ExitState;
   readonly locale: Pick<DesktopLocale, "applyChoice">;
-  readonly profiles: Pick<DesktopProfiles, "configPath">;
+  readonly profiles: Pick<DesktopProfiles, "configPath" | "credentialPath">;
   readonly writers: DesktopWriterAdmission;
   readonly gateway: SettingsGateway;
   readonly settings: Pick<SettingsSave, "saveDesktopCredential">;
@@ -105,7 +105,11 @@ export class OnboardingSave {
     pause: SettingsPause | null,
     telemetry: OnboardingSaveTelemetry,
   ): Promise<OnboardingSaveResult> {
-    const { accounts, flows, locale, pendingSetups, writers } = this.#deps;
+    const { accounts, flows, locale, pendingSetups, profiles, writers } = this.#deps;
+    // Asked first: an account that closes for a quit can't say so any more, most have none to leave, and one that the user
+    // chooses from now on is their newer choice.
+    const usesAccount = await accounts.isModelSource();
+    const before = await readOptionalDesktopText(profiles.credentialPath);
     const needsRecovery = await telemetry.stage("primary_recovery_inspect", () =>
       this.#deps.refreshPrimaryRecovery(),
     );
@@ -113,7 +117,9 @@ export class OnboardingSave {
       const error = "The primary profile requires recovery before setup can write to it.";
       return this.#backToForm(flow, onboardingSaveFailure("recovery_required", error));
     }
-    const { finishLeftSave } = flow;
+    // So is what they have saved in Settings since they went on.
+    const isNewest = (await readOptionalDesktopText(profiles.credentialPath)) === before;
+    const finishLeftSave = isNewest ? flow.finishLeftSave : null;
     if (!flows.canComplete(flow) && !finishLeftSave) return INACTIVE;
     if (writers.closed && !finishLeftSave) return this.#backToForm(flow, GATE_CLOSED);
     const finish = finishLeftSave ?? writers.begin("complete desktop onboarding");
@@ -125,8 +131,6 @@ export class OnboardingSave {
       const pending = await telemetry.stage("pending_setup_read", () =>
         pendingSetups.readPendingMigrationProviderSetup(),
       );
-      // Asked first: an account that closes for a quit can't say so any more, and most have none to leave.
-      const usesAccount = await accounts.isModelSource();
       credential = await telemetry.stage("settings_persist", () => this.#persist(payload, pending, pause));
       telemetry.markSettingsPersistedConfirmed();
       await telemetry.stage("local_finalize", async () => {
