@@ -122,18 +122,25 @@ export class SettingsTransaction {
     if (isOurs()) await assertRoomForChanges(profiles.configPath);
     let hasStopped = isOurs();
     if (hasStopped) await pause?.stopOwnedGatewayAndWait();
+    /** Ends a gateway that was started meanwhile, and so with the old keys. */
+    const endNewGateway = async (): Promise<boolean> => {
+      const isNew = gateway.gatewayStartPromise !== null || gateway.hasCurrentGatewayProcess();
+      if (!pause || !isNew) return false;
+      hasStopped = true;
+      // The start that follows tells the user about a gateway that does not stop.
+      await pause.stopOwnedGatewayAndWait().catch(() => {});
+      return true;
+    };
     let isSafe = false;
     try {
       if (!this.#isActive(profile)) {
         throw new Error("The active Desktop profile changed while its gateway was stopping; retry.");
       }
       let outcome = await commit();
-      if (pause && (gateway.gatewayStartPromise !== null || gateway.hasCurrentGatewayProcess())) {
-        hasStopped = true;
-        // The start that follows tells the user about a gateway that does not stop.
-        await pause.stopOwnedGatewayAndWait().catch(() => {});
+      if ((await endNewGateway()) && outcome.result.outcome === "recovery_required") {
         // The gateway that has just ended may have held the profile.
-        if (outcome.result.outcome === "recovery_required") outcome = await commit();
+        outcome = await commit();
+        await endNewGateway();
       }
       const { result } = outcome;
       isSafe = result.outcome !== "recovery_required";

@@ -452,9 +452,10 @@ describe.concurrent("settings, with the real recovery engine", () => {
       { id: "taken", at: "recovery apply-settings", do: "refuse", code: "profile_locked", times: 1 },
     ]);
     const saving = save.saveDesktopSettings({ apiKey: "new" });
+    // The user starts it again and again, also while the settings are written once more.
     gateway.gatewayStartPromise = new Promise(() => {});
     await saving;
-    expect(gateway.calls).toEqual(["stop", "open"]);
+    expect(gateway.calls).toEqual(["stop", "stop", "open"]);
   });
 
   it("derives the network switch again when the gateway changed it before it stopped", async ({
