@@ -164,7 +164,7 @@ describe("an observation", () => {
     const tab = await browser.open(`<div role="table">
         <div role="row" aria-rowindex="1"><i role="columnheader" aria-sort="ascending">Price</i></div>
         <div role="row" aria-rowindex="3">9</div><p>Nine</p><div role="row" aria-rowindex="2">5</div></div>
-      <form><input type="email" aria-label="Mail" value="x"><button>Send</button></form>`);
+      <form><input pattern="[A-Z]+-[0-9]+" title="Like AB-12" aria-label="Number" value="x"><button>Send</button></form>`);
     await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Send") });
     const { text } = await tab.look("dom");
     expect(text.replace(/ e-[0-9a-f]{4}\b/g, "").split("\n")).toEqual([
@@ -173,7 +173,7 @@ describe("an observation", () => {
       "  row: 5",
       "  row: 9",
       "  Nine",
-      expect.stringMatching(/^textbox "Mail" \[invalid: .+@.+\] \[focused\]: x$/),
+      expect.stringMatching(/^textbox "Number" \[invalid: .+ Like AB-12\] \[focused\]: x$/),
       "button: Send",
     ]);
   });
