@@ -238,6 +238,9 @@ export declare function holdsBreaks(editor: PageElement): boolean;
 /** One below the other, from where the editor has its caret. Answers whether it has taken them. */
 export declare function pasteLines(editor: PageElement, lines: readonly string[]): Promise<boolean>;
 
+/** Over what is selected in an editor that would indent anew what is typed. Answers whether it has taken the code. */
+export declare function pasteCode(field: PageElement, code: string): boolean;
+
 /** Those of a list, or of its label's, which the text may mean. Their names say the group, too. Null for a list that the page has drawn. */
 export declare function findOptions(
   element: PageElement,

@@ -4,6 +4,7 @@ import { DesktopBrowserError } from "../desktop-browser-error.ts";
 import {
   beginWriting,
   holdsBreaks,
+  pasteCode,
   pasteLines,
   selectOldText,
   type WatchedField,
@@ -145,6 +146,7 @@ async function keepParagraphs(field: ElementHandle, text: string): Promise<void>
 
 async function replaceText(field: ElementHandle, text: string): Promise<void> {
   await field.evaluate(selectOldText);
+  if (await field.evaluate(pasteCode, text)) return;
   await field.fill(text, { timeout: ACTION_TIMEOUT_MS });
 }
 
