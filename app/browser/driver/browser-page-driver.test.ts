@@ -673,6 +673,22 @@ describe("an action", () => {
       false,
     ],
     [
+      "a row that only the address of its link tells",
+      lines(...["a", "b", "c"].map((name) => `<a href="#${name}">Open</a> <button>Delete</button>`)),
+      `["#b", "#c"].forEach((address, at) => document.links[at].setAttribute("href", address));
+      document.links[2].parentNode.remove()`,
+      false,
+    ],
+    [
+      "a row that loses to another what follows the mouse",
+      lines(
+        "<b>Lamp</b> <i>Copy</i> <i>Print</i> <button>Open</button>",
+        "<b>Sofa</b> <i></i> <i></i> <button>Open</button>",
+      ),
+      `document.querySelectorAll("i").forEach((i, at) => { i.textContent = ["", "", "Copy", "Print"][at] })`,
+      true,
+    ],
+    [
       "a row whose buttons stand in a column of their own",
       `<div style="display: flex"><section>${lines("<b>Lamp</b>", "<b>Sofa</b>")}</section>
       <section>${lines(...[1, 2].map(() => "<button>Edit</button><button>Delete</button>"))}</section></div>`,

@@ -56,7 +56,9 @@ export const rememberRows: typeof RememberRows = (make, words, elements, descrip
   /** The most around an element that holds no other of its kind, and says more than itself. `lists` hold more of them. */
   const findRow = (index: number, lists: ReadonlySet<Element>, isOnly: boolean): Place => {
     const itself = elements[index] as Element;
-    const own = /\p{N}/u.test(descriptions[index]?.name ?? "") ? [] : seen.textsOf(itself);
+    // Where each row has the same link, its address may be all that tells them apart.
+    const isOwn = (text: string) => isOnly || !seen.isSign(text);
+    const own = /\p{N}/u.test(descriptions[index]?.name ?? "") ? [] : seen.textsOf(itself).filter(isOwn);
     const isMore = (text: string) => !own.includes(text) && !labels.includes(text);
     const saysMore = (element: Element) => seen.textsOf(element).some(isMore);
     let element = (isOnly && itself.closest(ROW)) || itself;
@@ -176,7 +178,11 @@ export const rememberRows: typeof RememberRows = (make, words, elements, descrip
       const taken = lost.filter((text) => there.includes(text) && !texts.includes(text));
       const brought = come.filter((text) => texts.includes(text) && !there.includes(text));
       const most = Math.max(taken.length, brought.length);
-      return most > 0 && most > without(left, [...there, ...texts]).length;
+      // What follows the mouse, or the row that is chosen, leaves both rows what they are known by.
+      const kept = without(texts, [...shown, ...row.texts]).filter(
+        (text) => there.includes(text) && !/\p{N}/u.test(text),
+      );
+      return most > 0 && most > without(left, [...there, ...texts]).length + kept.length;
     });
     if (hasMoved || !others.length) return hasMoved;
     const own = without(texts, theirs);
