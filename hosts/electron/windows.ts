@@ -296,7 +296,7 @@ function look(options: WindowOptions): BrowserWindowConstructorOptions {
     ...(options.title && { title: options.title }),
     ...(options.icon && { icon: options.icon }),
     ...(options.background && { backgroundColor: options.background }),
-    // Elsewhere it shows by itself, and stays above a parent that comes up later, as the main window does at the first start.
+    // Except on macOS, it shows by itself, and stays above a parent that comes up later, as the main window does at the first start.
     ...(parent && canHoldQuestion(parent) && { parent, modal: options.modal }),
     ...(options.fixedSize && {
       resizable: false,
