@@ -200,6 +200,21 @@ it.each([null, "chrome-error://chromewebdata/"])(
   },
 );
 
+it("goes back to the page that the user was on when the second try of a failed load was stopped", async () => {
+  await bench.openTab("tab");
+  bench.host.answers.load = () => ({ code: "ERR_CONNECTION_REFUSED", number: -102 });
+  await bench.navigate("tab", "navigate", { url: `${SITE}dead` });
+  bench.holdLoads();
+  const again = bench.navigate("tab", "reload");
+  await settle();
+  await bench.navigate("tab", "stop");
+  expect(await again).toMatchObject({ ok: false, code: "NAVIGATION_FAILED" });
+  bench.host.answers.load = () => ({ status: 200 });
+  await bench.navigate("tab", "back");
+  await settle();
+  expect(bench.state("tab")).toMatchObject({ url: SITE, pageState: "ready" });
+});
+
 it("goes back as often as its user presses, though the page answers late", async () => {
   await bench.openTab("tab");
   for (const path of ["a", "b", "c"]) await bench.navigate("tab", "navigate", { url: SITE + path });
