@@ -17,6 +17,8 @@ import {
   type DesktopPreferencesSnapshot,
 } from "./desktop-preferences-snapshot.ts";
 import { canRunInBackground } from "./desktop-window-lifecycle.ts";
+import { messageOf } from "./message-of.ts";
+import { onceFree } from "./once-free.ts";
 import { recordOf } from "./record.ts";
 
 export interface DesktopPreferencesDeps {
@@ -62,8 +64,13 @@ export class DesktopPreferencesStore {
   }
 
   get record(): DesktopPreferencesRecord {
-    this.#cache ??= this.#read();
-    return this.#cache;
+    try {
+      return this.#load();
+    } catch (error) {
+      this.#deps.log("desktop_preferences_load_failed", { error: messageOf(error) });
+      // Somebody else has the file. It is read again the next time, and these must not take the place of what it holds.
+      return { value: defaultDesktopPreferences(this.#deps.application.platform), writable: false };
+    }
   }
 
   get canRunInBackground(): boolean {
@@ -117,7 +124,7 @@ export class DesktopPreferencesStore {
   /** Applies a change to the document that is current when its turn comes. */
   enqueue(change: (current: DesktopPreferences) => DesktopPreferences): Promise<DesktopPreferencesSnapshot> {
     const operation = this.#queue.then(async () => {
-      const { value, writable } = this.record;
+      const { value, writable } = await onceFree(async () => this.#load());
       if (!writable) {
         throw new Error(
           "Desktop preferences were written by a newer Pellowmarsh version and were not changed.",
@@ -135,6 +142,12 @@ export class DesktopPreferencesStore {
     return operation;
   }
 
+  /** Fails while there is a file that can't be read. */
+  #load(): DesktopPreferencesRecord {
+    this.#cache ??= this.#read();
+    return this.#cache;
+  }
+
   #read(): DesktopPreferencesRecord {
     const { platform } = this.#deps.application;
     try {
@@ -142,9 +155,9 @@ export class DesktopPreferencesStore {
       const text = readFileSync(this.#path, "utf8").replace(/^\uFEFF/, "");
       return normalizeDesktopPreferences(JSON.parse(text), platform);
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== "ENOENT") {
-        this.#deps.log("desktop_preferences_load_failed", { error: (error as Error).message });
-      }
+      const isMissing = (error as NodeJS.ErrnoException).code === "ENOENT";
+      if (!isMissing && !(error instanceof SyntaxError)) throw error;
+      if (!isMissing) this.#deps.log("desktop_preferences_load_failed", { error: messageOf(error) });
       return { value: defaultDesktopPreferences(platform), writable: true };
     }
   }

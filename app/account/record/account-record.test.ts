@@ -1,10 +1,16 @@
 import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, it } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { close } from "../maintenance-pause.ts";
 import { initialize } from "../session/restore.ts";
 import { logout } from "../session/session-end.ts";
 import { TestAccount } from "../testing.ts";
+
+vi.mock("node:fs/promises", async (load) => {
+  const files = await load<typeof import("node:fs/promises")>();
+  return { ...files, readFile: vi.fn(files.readFile) };
+});
 
 let test: TestAccount;
 beforeEach(() => {
@@ -28,6 +34,15 @@ it("clears away what a killed application has left half done, and uses nothing o
     "account.local.key",
     "installation-id",
   ]);
+});
+
+it("keeps its user signed in though another program has the record for a moment", async () => {
+  await initialize(test.account);
+  await test.signIn();
+  vi.mocked(readFile).mockRejectedValueOnce(Object.assign(new Error("held"), { code: "EBUSY" }));
+  const next = test.restart();
+  await initialize(next);
+  expect(next.record.saved.tokens).not.toBeNull();
 });
 
 it("reads the record also while the disk is full, and saves the rest later", async () => {

@@ -3,6 +3,7 @@ import { access, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promise
 import { join } from "node:path";
 import { atomicWriteFile } from "../../core/atomic-write-file.ts";
 import { createPrivateFile } from "../../core/create-private-file.ts";
+import { onceFree } from "../../core/once-free.ts";
 import { pathIsFile } from "../../profile/recovery/path-checks.ts";
 import { AccountError, codeOf } from "../account-error.ts";
 import type { AccountSource, MediaKind, MediaSource } from "../account-state.ts";
@@ -214,7 +215,7 @@ export class AccountRecord {
   /** Reads what an earlier run has saved. What cannot be read stays as it is, and the failure's code says why. */
   async read(): Promise<"nothing" | "record" | "earlier-format"> {
     try {
-      return await this.#read();
+      return await onceFree(() => this.#read());
     } catch (error) {
       this.#isUnread = true;
       const isAccountChosen = await exists(join(this.#directory, CHOSEN_MARKER)).catch(() => false);

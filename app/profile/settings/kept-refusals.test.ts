@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -8,6 +9,11 @@ import { CredentialStore } from "../credential/credential-store.ts";
 import { KeptRefusals, type KeptRefusalsDeps } from "./kept-refusals.ts";
 import type { SettingsChange } from "./settings-transaction.ts";
 import { UnansweredSetupFile } from "./unanswered-setup.ts";
+
+vi.mock("node:fs/promises", async (load) => {
+  const files = await load<typeof import("node:fs/promises")>();
+  return { ...files, readFile: vi.fn(files.readFile) };
+});
 
 const DAMAGED = "[llm]\nprovider = 'new'\n[privacy]\ndisable_network_observability = True\n";
 const RESTORED = "# the last good one\n[llm]\n";
@@ -59,6 +65,12 @@ test.each([null, '{"provider":'])("beside the credential %j, the file is replace
   expect(readFileSync(profiles.configPath, "utf8")).toBe(REFUSING);
   expect(readFileSync(join(profiles.stateDir, "config.toml.last"), "utf8")).toBe(REFUSING);
   expect(commitSettingsPair).not.toHaveBeenCalled();
+});
+
+test("a program that has the file for a moment doesn't keep it from being noted", async () => {
+  vi.mocked(readFile).mockRejectedValueOnce(Object.assign(new Error("held"), { code: "EBUSY" }));
+  await restore(RESTORED);
+  expect(readFileSync(profiles.configPath, "utf8")).toBe(REFUSING);
 });
 
 test("a credential that can be read stays as it is", async () => {
