@@ -75,7 +75,7 @@ export class VisibleMouse {
     driver.mousePositionPage = this.#page;
   }
 
-  async begin(commitGuard: (() => Promise<void>) | null): Promise<void> {
+  async begin(commitGuard: () => Promise<void>): Promise<void> {
     if (this.animates) this.#viewport = await this.#readViewport();
     this.#commitGuard = commitGuard;
     this.#transport.onMouseInput = this.#saw;
@@ -126,8 +126,8 @@ export class VisibleMouse {
   }
 
   readonly #check = ({ button, type }: Parameters) => {
-    // A press that has to be committed is checked again after that.
-    const isLast = !this.#commitGuard || this.#pressing !== null;
+    // Each press is committed, and checked again after that.
+    const isLast = this.#pressing !== null;
     if (type === "mousePressed") this.#pressing = button as BrowserMouseButton;
     if (this.#run.signal.aborted) throw endedOperation();
     this.#run.assertCurrent();
