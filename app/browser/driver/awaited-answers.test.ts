@@ -59,6 +59,19 @@ it("waits only once for news that may never come", async () => {
   }
 });
 
+it("waits only once for a page that asks all the time", async () => {
+  const poll = () => {
+    ask("state", 200);
+    clock.after(100, poll);
+  };
+  answers.begin();
+  poll();
+  expect(await look()).toBe(5000);
+  await clock.advance(3000);
+  answers.begin();
+  expect(await look()).toBeLessThan(100);
+});
+
 it("waits for nothing that a frame has asked which is gone", async () => {
   answers.begin();
   ask("order", null, "frame");
