@@ -142,7 +142,7 @@ export class DesktopPreferencesStore {
     return operation;
   }
 
-  /** Fails while there is a file that can't be read. */
+  /** Fails while somebody else has the file. */
   #load(): DesktopPreferencesRecord {
     this.#cache ??= this.#read();
     return this.#cache;
@@ -155,9 +155,9 @@ export class DesktopPreferencesStore {
       const text = readFileSync(this.#path, "utf8").replace(/^\uFEFF/, "");
       return normalizeDesktopPreferences(JSON.parse(text), platform);
     } catch (error) {
-      const isMissing = (error as NodeJS.ErrnoException).code === "ENOENT";
-      if (!isMissing && !(error instanceof SyntaxError)) throw error;
-      if (!isMissing) this.#deps.log("desktop_preferences_load_failed", { error: messageOf(error) });
+      const { code } = error as NodeJS.ErrnoException;
+      if (code === "EBUSY") throw error;
+      if (code !== "ENOENT") this.#deps.log("desktop_preferences_load_failed", { error: messageOf(error) });
       return { value: defaultDesktopPreferences(platform), writable: true };
     }
   }
