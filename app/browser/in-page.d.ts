@@ -281,10 +281,10 @@ export declare function stateOfField(
 export declare function leaveField(button: PageElement): void;
 
 /**
- * The agent reads the options, and needs no open list: its next press, which must come at once, brings none up before the user. On macOS
- * it is a menu that takes the user's keyboard, and the press lasts until somebody closes it.
+ * The agent reads the options, and needs no open list: its next press in this place, which must come at once, brings none up before the
+ * user. On macOS it is a menu that takes the user's keyboard, and the press lasts until somebody closes it.
  */
-export declare function keepListsClosed(): void;
+export declare function keepListsClosed(place: EventTarget): void;
 
 /** Lets the element stand still where it can be clicked, though it moves for ever, until the answer is called. */
 export declare function holdInView(element: PageElement): () => void;

@@ -360,10 +360,11 @@ class PageAction {
 
   /** Only an element tells in which frame the press arrives. */
   async #keepListsClosed(): Promise<void> {
-    const { element } = this.#targets;
+    const { aim, element } = this.#targets;
+    const inFrame = `(${keepListsClosed})(${aim ? "window" : "document.activeElement"})`;
     const keeping = element
       ? [element.evaluate(keepListsClosed)]
-      : this.#page.frames().map((frame) => frame.evaluate(keepListsClosed));
+      : this.#page.frames().map((frame) => frame.evaluate(inFrame));
     await settledWithin(this.#driver.clock, LISTS_MS, Promise.allSettled(keeping));
   }
 
