@@ -72,9 +72,27 @@ it("waits only once for a page that asks all the time", async () => {
   expect(await look()).toBeLessThan(100);
 });
 
+it("waits for what any step since the last look has asked", async () => {
+  answers.begin();
+  ask("suggestions", 500);
+  answers.begin();
+  expect(await look()).toBeGreaterThan(500);
+});
+
 it("waits for nothing that a frame has asked which is gone", async () => {
   answers.begin();
   ask("order", null, "frame");
   answers.hear("Target.detachedFromTarget", { sessionId: "frame" }, "page");
   expect(await look()).toBeLessThan(100);
+});
+
+it("waits only for the last document of a frame that is led on", async () => {
+  answers.begin();
+  const request = { method: "GET", url: "https://bank.test/" };
+  for (const requestId of ["bank", "shop"]) {
+    const document = { frameId: "payment", request, requestId, type: "Document" };
+    answers.hear("Network.requestWillBeSent", document, "page");
+  }
+  clock.after(500, () => answers.hear("Network.loadingFinished", { requestId: "shop" }, "page"));
+  expect(await look()).toBeLessThan(600);
 });

@@ -50,7 +50,7 @@ const OWN_HEADING = /^([ \p{Format}]*)(?=\[(?:Frame |Active modal\]))/gmu;
 /** How far to scroll, at the top of a frame's text. */
 const READ_ON = /(?<=^\[Part of a long page\..* Scroll down by )\d+/;
 /** The page may look as if nothing had been pressed. */
-const LATE = "[The site may still be busy with the last press. Observe the page again before you repeat it.]";
+const LATE = "[The site may still be busy with the last step. Observe the page again before you repeat it.]";
 /** For a frame that is not the main one, from the main one's answer on: a busy page holds its frames up, too. */
 const FRAME_TIMEOUT_MS = 1500;
 /** So long a page that has just changed must have stood still. */
