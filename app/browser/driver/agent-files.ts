@@ -60,6 +60,7 @@ export function uploadFile(
       if (!isSound || request.fileId !== fileId) {
         throw refusal("Upload payload must match its file handle and contain at most 8 MiB.");
       }
+      driver.transport?.answers.begin();
       await element.setInputFiles({ name, mimeType, buffer: bytes }, { timeout: ACTION_TIMEOUT_MS });
       if (driver.fileChooser === pending) driver.fileChooser = null;
       driver.latestVisual = null;

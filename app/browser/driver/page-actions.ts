@@ -240,6 +240,7 @@ class PageAction {
     if (PRESSES.includes(request.action)) await this.#assertNotPressed();
     if (!HARMLESS.includes(request.action)) await assertSameRow(this.#driver, request.ref);
     if (EDITS.includes(request.action)) this.#driver.editedAt = this.#driver.clock.monotonic();
+    if (!HARMLESS.includes(request.action)) this.#transport.answers.begin();
     switch (request.action) {
       case "click":
       case "hold":
