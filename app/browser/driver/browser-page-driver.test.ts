@@ -759,6 +759,23 @@ describe("an action", () => {
       true,
     ],
     [
+      "an hour that other days have, too",
+      ["Monday", "Tuesday"]
+        .map(
+          (day) =>
+            `<section>${day}${lines(...[9, 10, 11].map((hour) => `<b>${hour}:00</b> <button>Book</button>`))}</section>`,
+        )
+        .join(""),
+      `${rename("10:00", "11:00")}; document.querySelector("div:last-child").remove()`,
+      false,
+    ],
+    [
+      "the only invoice, where a newer one takes its place",
+      lines(mail("Invoice 41"), mail("Offer 7"), mail("Letter 3")),
+      rename("Invoice 42", "Invoice 41", "Offer 7"),
+      false,
+    ],
+    [
       "a mail whose sender has written again",
       lines(mail("Ann", "Hello", "9:10"), mail("Bob", "Lunch", "8:30")),
       `document.body.insertAdjacentHTML("beforeend", ${JSON.stringify(lines(mail("", "", "")))});
