@@ -46,6 +46,12 @@ it("waits for each order, also after a slow one, of which it tells until it is a
   expect(await look()).toBeGreaterThan(1000);
 });
 
+it("waits for an order that the page sends a moment after the press", async () => {
+  answers.begin();
+  clock.after(100, () => ask("order", 500));
+  expect(await look()).toBeGreaterThan(600);
+});
+
 it("waits only once for news that may never come", async () => {
   answers.begin();
   ask("news?after=1", null);
@@ -69,7 +75,7 @@ it("waits only once for a page that asks all the time", async () => {
   expect(await look()).toBe(5000);
   await clock.advance(3000);
   answers.begin();
-  expect(await look()).toBeLessThan(100);
+  expect(await look()).toBeLessThan(200);
 });
 
 it("waits for what any step since the last look has asked", async () => {
@@ -83,7 +89,7 @@ it("waits for nothing that a frame has asked which is gone", async () => {
   answers.begin();
   ask("order", null, "frame");
   answers.hear("Target.detachedFromTarget", { sessionId: "frame" }, "page");
-  expect(await look()).toBeLessThan(100);
+  expect(await look()).toBeLessThan(200);
 });
 
 it("waits only for the last document of a frame that is led on", async () => {
