@@ -1,3 +1,4 @@
+import { readFile } from "node:fs/promises";
 import { setTimeout as sleep } from "node:timers/promises";
 
 const FIRST_WAIT_MS = 20;
@@ -20,4 +21,9 @@ export async function onceFree<Result>(
     }
     await sleep(wait);
   }
+}
+
+/** For files of which others may take hold. */
+export function readTextOnceFree(path: string): Promise<string> {
+  return onceFree(() => readFile(path, "utf8"));
 }

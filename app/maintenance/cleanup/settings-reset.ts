@@ -1,6 +1,5 @@
-import { readFile } from "node:fs/promises";
 import type { BootStatus } from "../../core/boot-status.ts";
-import { onceFree } from "../../core/once-free.ts";
+import { readTextOnceFree } from "../../core/once-free.ts";
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
 import type { GatewayPause } from "../../gateway/start/gateway-return.ts";
 import {
@@ -78,7 +77,7 @@ export class SettingsReset {
 
   /** Without a `config.toml`, an earlier reset has been interrupted before there was a new one. */
   async #folders(before: UnansweredSetup | null): Promise<ChosenFolders> {
-    const config = await onceFree(() => readFile(this.#deps.profiles.configPath, "utf8")).catch(() => null);
+    const config = await readTextOnceFree(this.#deps.profiles.configPath).catch(() => null);
     return config === null ? chosenFolders(before ?? {}) : chosenFoldersIn(config);
   }
 }

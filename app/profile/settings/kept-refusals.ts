@@ -4,7 +4,7 @@ import { readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { atomicWriteFile } from "../../core/atomic-write-file.ts";
 import type { DesktopLocale } from "../../core/locale.ts";
-import { onceFree } from "../../core/once-free.ts";
+import { readTextOnceFree } from "../../core/once-free.ts";
 import type { DesktopProfiles } from "../../core/profile-paths.ts";
 import { recordOf } from "../../core/record.ts";
 import type { DesktopWriterAdmission } from "../../core/writer-admission.ts";
@@ -70,7 +70,7 @@ export class KeptRefusals {
 
   /** Before a start that may repair `config.toml` or merge another one into it. That it is damaged refuses nothing. */
   async noteThoseOfConfig(): Promise<void> {
-    const config = await onceFree(() => readFile(this.#deps.profiles.configPath, "utf8")).catch(() => "");
+    const config = await readTextOnceFree(this.#deps.profiles.configPath).catch(() => "");
     const refusals = refusalsOf(refusalsIn(config), await this.#noted());
     if (refusals.length > 0) await this.#write(refusals);
   }
@@ -104,7 +104,7 @@ export class KeptRefusals {
   }
 
   async #noted(): Promise<PrivacyRefusal[]> {
-    const text = await onceFree(() => readFile(this.#path, "utf8")).catch(() => "{}");
+    const text = await readTextOnceFree(this.#path).catch(() => "{}");
     try {
       return refusalsOf(recordOf(JSON.parse(text))?.refusals);
     } catch {
