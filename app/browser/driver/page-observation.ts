@@ -6,6 +6,8 @@ import { DesktopBrowserError } from "../desktop-browser-error.ts";
 import {
   elementWords,
   type FrameLook,
+  findRows,
+  isAnotherRow,
   lookAtFrame,
   outlineChildren,
   outlineDocument,
@@ -379,6 +381,8 @@ function withoutMarks(text: string, refs: readonly string[]): string {
 
 const LOOK = withTools(lookAtFrame, {
   elementWords,
+  findRows,
+  isAnotherRow,
   outlineChildren,
   outlineDocument,
   outlineElement,
