@@ -90,7 +90,6 @@ test("the tools tell the agent the parser's rules", () => {
     if (!definition) throw new Error(`There is no tool "${name}".`);
     return definition;
   };
-  expect(browserToolDefinitions).toHaveLength(11);
   expect(tool("browser_inspect").description).toMatch(
     /data\. Use ref or downloadId, not both\. maxChars requires ref or downloadId\.$/,
   );

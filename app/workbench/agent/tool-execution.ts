@@ -368,7 +368,10 @@ class ToolExecution {
             : await driver.act(request, run);
         return request.observationMode ? { ...result, ...(await this.#look(driver)) } : result;
       }
-      default:
+      case "list":
+      case "open":
+      case "reload":
+      case "dialog":
         throw new Error(`Nothing on the page does "${request.operation}".`);
     }
   }
