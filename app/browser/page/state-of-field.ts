@@ -7,12 +7,6 @@ export const stateOfField: typeof StateOfField = (next) => {
     return "rests";
 
   const text = field.value.trim().toLowerCase();
-  // What doesn't send a quantity leaves it to the page to save it, soon after the last key.
-  if (/^\d{1,3}$/.test(text)) {
-    const isField = next?.matches("input, textarea");
-    return isField || field.form?.contains(next) ? "rests" : "saves";
-  }
-
   // A form that only fetches a page orders nothing.
   const SEARCH =
     "search, [role=search], [type=search]:not([role=combobox], [role=combobox] *), [name=q], [name*=search i], form[action]:not([method=post i])";
