@@ -20,7 +20,7 @@ function ask(path: string, answeredAfterMs: number | null, sessionId = "page"): 
   clock.after(answeredAfterMs, () => answers.hear("Network.responseReceived", id, sessionId));
 }
 
-/** How long it waits for the page. */
+/** Answers how long a look waits for the page. */
 async function look(): Promise<number> {
   const begunAt = clock.monotonic();
   let endedAt: number | null = null;

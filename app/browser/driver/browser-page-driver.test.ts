@@ -23,7 +23,7 @@ async function until(isTrue: () => unknown): Promise<void> {
 it("shows its cursor above an open dialog, but in no screenshot and in nobody's way", async () => {
   const tab = await browser.open(`<dialog><button>Agree</button></dialog>
     <script>document.querySelector("dialog").showModal()</script>`);
-  /** In the colour that only the cursor has. */
+  /** Counts the pixels in the colour that only the cursor has. */
   const cursorPixels = (png: Uint8Array) => {
     const { channels, data } = decode(png);
     let count = 0;
@@ -67,7 +67,7 @@ it("waits no longer for a page that hangs than its request allows", async () => 
   const look = tab.driver.observe(tab.run(AbortSignal.timeout(500)));
   await expect(look).rejects.toMatchObject({ code: "TIMEOUT" });
   await tab.driver.waitForIdle();
-  // After that a command gives up by itself.
+  // After this time, a command gives up by itself.
   expect(performance.now() - startedAt).toBeLessThan(ACTION_TIMEOUT_MS);
 });
 

@@ -62,7 +62,7 @@ describe("with tasks", () => {
     await pointer.setTask("two");
     await pointer.setTask(null);
     expect(steps.splice(0)).toEqual(["move 2 2000", "clear"]);
-    // The first task again: it has acted here.
+    // In the first task, the agent has acted here.
     await pointer.setTask("one");
     await move(3);
     await pointer.setTask(null);

@@ -6,7 +6,7 @@ import type { BrowserPointer, BrowserPointerUpdate } from "./page-driver.ts";
 import { callInPage, runPageScript } from "./page-script.ts";
 
 const POINTER_IDLE_MS = 2000;
-/** Screenshots wait behind a step, so none may take long. */
+/** A screenshot waits until the cursor's last step has ended, so no step may take long. */
 const STEP_MS = 1000;
 
 /**
@@ -17,7 +17,7 @@ export class BrowserPointerController implements BrowserPointer {
   readonly #page: { readonly clock: Clock; readonly contents: Page };
   readonly #visible: () => boolean;
   #taskId: string | null = null;
-  /** Somebody tells which task the agent has. */
+  /** The workbench has told which task the agent has. */
   #managed = false;
   /** The agent has acted here in its present task. */
   #touched = false;

@@ -3,19 +3,23 @@ import { DesktopBrowserError } from "../desktop-browser-error.ts";
 import { findOptions } from "../in-page.js";
 import { ACTION_TIMEOUT_MS, clientWords } from "./driver-connection.ts";
 
-/** In which a list has loaded what it offers, mostly after a choice in another one. */
+/** How long a list may take to load its options, mostly after a choice in another list. */
 const LOADING_MS = 3000;
 
-/** Given a text, the client takes the first option that has it as its words or as its hidden value, which for "2" may be the option "1". */
+/**
+ * Finds the option before the client chooses it. Given only a text, the client compares it with the hidden values, too: for "2",
+ * it may choose the option "1".
+ */
 export async function chooseOption(element: ElementHandle, text: string): Promise<void> {
   // Many lists are locked while they load, and still hold what they offered before.
   await element.waitForElementState("enabled", { timeout: ACTION_TIMEOUT_MS });
   const options = await element.evaluate(findOptions, text);
-  // The client would choose in the hidden list behind it.
+  // The page draws this list itself. The client would choose in the hidden list behind it.
   if (!options) throw drawn();
   const [option] = options;
   if (options.length > 1) throw unclear(options.map(({ name }) => name));
-  // The list may still be loading. Codes, like that of a country, are known without being read.
+  // The list may still be loading, so the client waits for the text. A number has to be what the option shows. Any other text may
+  // also be its hidden value, like a country's code.
   const unseen = /^\s*\d+\s*$/.test(text) ? { label: text } : text;
   const chosen = option ? { index: option.index, label: option.label } : unseen;
   const timeout = option ? ACTION_TIMEOUT_MS : LOADING_MS;

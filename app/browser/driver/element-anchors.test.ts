@@ -249,7 +249,7 @@ describe("an action", () => {
       await click(first);
       await expect(click(second)).rejects.toMatchObject({ code: "STALE_ELEMENT" });
     }
-    // Others delete, too, also while the agent looks again.
+    // Other users delete rows, too: before the agent clicks, and before it looks again.
     for (const _ of [1, 2]) {
       const [, second] = await lookForDelete();
       await tab.evaluate("remove(0)");

@@ -6,7 +6,7 @@ import type { BrowserRequestOf, BrowserScrollDirection, DesktopBrowserRequest } 
 /** Throws when the caller's request may not go on: it has ended, or its page was replaced, closed or hangs. */
 export type CurrentCheck = () => void;
 
-/** Under what every operation on the page runs. */
+/** Every operation on the page runs under these two. */
 export interface BrowserGuard {
   readonly assertCurrent: CurrentCheck;
   readonly signal: AbortSignal;
@@ -18,9 +18,9 @@ export interface BrowserUser {
   giveWay(signal: AbortSignal): Promise<void>;
   /** Throws when the user has begun again. */
   assertGivesWay(): void;
-  /** The agent is about to press a button of the mouse. Whoever has released it asks whether the user has pressed one meanwhile. */
+  /** Called before the agent presses a mouse button. After the release, the answer tells whether the user has pressed one. */
   agentPresses(): () => boolean;
-  /** Completes when the user holds no button of the mouse: the engine would take the agent's release for theirs, and click nothing. */
+  /** Completes when the user holds no mouse button: the engine would take the agent's release for theirs, and click nothing. */
   letsGo(): Promise<void>;
   /** By the clock's monotonic time. */
   hasPressedSince(time: number): boolean;
@@ -31,8 +31,8 @@ export interface BrowserUser {
 export interface BrowserRun extends BrowserGuard {
   readonly user: BrowserUser;
   /**
-   * Of the tab's documents when the request began. References and screenshots are good for one generation only, which a step within
-   * the document ends too: another record may stand behind the same button. What has begun goes on meanwhile.
+   * The generation of the tab's documents when the request began. References and screenshots are good for one generation only. A
+   * step within the document ends it, too: another record may stand behind the same button. What has begun goes on all the same.
    */
   readonly generation: number;
   presentGeneration(): number;
@@ -192,7 +192,7 @@ export interface BrowserActionExecution {
     readonly amount: number;
     readonly before: readonly BrowserScrollContainer[];
     readonly after: readonly BrowserScrollContainer[];
-    /** Null when nobody can tell. */
+    /** Null when it can't be known. */
     readonly changed: boolean | null;
   };
   readonly navigation?: {
@@ -290,7 +290,7 @@ export interface BrowserPointerUpdate {
   readonly x: number;
   readonly y: number;
   readonly action: "move" | "down" | "click" | "scroll" | "cancel" | "fill" | "select" | "press";
-  /** There at once, without a glide of its own. */
+  /** The cursor is there at once, and doesn't glide. */
   readonly immediate?: boolean;
 }
 
@@ -333,7 +333,7 @@ export interface PageDriverParts {
   isVisible(): boolean;
   /** Without one the driver makes its own. */
   readonly pointer?: BrowserPointer;
-  /** For which the page stands still already, as the protocol has told of it. */
+  /** The dialog that the page has open already, as the protocol has described it. */
   readonly dialog?: Readonly<Record<string, unknown>> | null;
   readonly hostPrompt: BrowserPromptHost | null;
 }

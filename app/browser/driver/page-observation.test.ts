@@ -554,7 +554,7 @@ describe("an observation", () => {
     await tab.look();
     const { page } = tab.view;
     const runScript = page.runScript.bind(page);
-    // It moves whenever somebody asks what it shows, so however busy the machine is, each look finds it moving.
+    // The page moves with each script that asks what it shows. So each look finds it moving, however busy the machine is.
     let moves = 4;
     const viewports = vi.spyOn(page, "runScript").mockImplementation(async (code, world) => {
       if (moves-- > 0) await runScript(`p.textContent += "x"`);

@@ -5,14 +5,14 @@ import type { Page, Picture } from "../../platform/pages.ts";
 import { DesktopBrowserError } from "../desktop-browser-error.ts";
 
 const MAX_BASE64_CHARACTERS = 12 * 1024 * 1024;
-/** It takes a fraction of a second, or never comes: of a page that nobody sees, the engine may paint no further frame. */
+/** A picture takes a fraction of a second, or never comes: the engine may paint no further frame of a hidden page. */
 const PICTURE_MS = 5000;
 
 type Send = (method: string, parameters: object) => Promise<unknown>;
 
 /**
- * The page as it is, also one that was never on the screen, without showing it. Of that one the engine may have no picture; then
- * `send` has the protocol paint it. Empty when there is none at all.
+ * Takes a picture of the page without showing it. If the page was never on the screen, the engine may have none; then `send` has
+ * the protocol paint it. The picture is empty when that brings none either.
  */
 export function pictureOf(
   { clock, contents }: { readonly clock: Clock; readonly contents: Page },

@@ -12,8 +12,8 @@ export function callInPage<F extends PageFunction>(work: F, ...values: Parameter
 }
 
 /**
- * Puts the tools, which are functions too, before the arguments of the work. The client takes it to any page, where a text that
- * never changes is compiled only once.
+ * Makes a function that the client can take to any page. It hands the tools, which are functions too, to the work before the
+ * other arguments. Its text never changes, so a page compiles it only once.
  */
 export function withTools<T extends Readonly<Record<string, PageFunction>>, A extends unknown[], R>(
   work: (tools: T, ...values: A) => R,
@@ -23,7 +23,7 @@ export function withTools<T extends Readonly<Record<string, PageFunction>>, A ex
   return new Function("...values", `return (${work})({ ${members.join(", ")} }, ...values)`) as () => R;
 }
 
-/** However the work ends, and for no longer than that. */
+/** Waits until the work has ended, well or badly, but no longer than the time limit. */
 export async function settledWithin(
   clock: Clock,
   timeLimitMs: number,

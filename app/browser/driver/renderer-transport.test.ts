@@ -164,7 +164,7 @@ it("presses no button after a refused commit, and releases every other one at th
     { parameters: { type: "mouseReleased", x: 50, y: 60, buttons: 0, clickCount: 0 }, sessionId: "real" },
     { method: "Target.detachFromTarget", parameters: { sessionId: "real" }, sessionId: null },
   ]);
-  // Somebody else had attached the channel.
+  // The channel was attached before the transport was made, so it stays.
   expect(page.devTools.isAttached).toBe(true);
 });
 

@@ -6,7 +6,7 @@ import type { BrowserActionExecution, BrowserScrollContainer } from "./page-driv
 import { viewportOf } from "./page-look.ts";
 import { callInPage, settledWithin } from "./page-script.ts";
 
-/** Whether the wheel has moved anything: without a picture nobody else can tell. */
+/** Finds out whether the wheel has moved anything. An agent without a picture can't see it. */
 
 const PAINT_MS = 200;
 const WAKE_MS = 250;
@@ -86,7 +86,7 @@ function withBoundary(
   const isAcross = direction === "left" || direction === "right";
   if (!connected || (isAcross ? width <= clientWidth : height <= clientHeight)) return container;
   const end = width - clientWidth;
-  // Where one reads from the right, the offsets run from 0 down to the left end.
+  // In pages that are read from the right, the offsets run from 0 down to the left end.
   const isRtl = textDirection === "rtl";
   const atBoundary = {
     left: left <= (isRtl ? 1 - end : 0),

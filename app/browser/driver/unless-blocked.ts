@@ -3,8 +3,8 @@ import type { DriverState } from "./driver-state.ts";
 import type { BrowserRun } from "./page-driver.ts";
 
 /**
- * Answers at once when a dialog opens in the middle of the work. The work itself stands still with its page, goes on until its
- * next check, and keeps the tab's next request waiting until then.
+ * Answers at once when a dialog opens in the middle of the work. The work itself stands still with the page. After the dialog, it
+ * goes on until its next check, and the tab's next request waits until then.
  */
 export async function unlessBlocked<T>(
   driver: DriverState,
