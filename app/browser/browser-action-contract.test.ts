@@ -74,7 +74,7 @@ test("hands on what the operation and the action take, and nothing else", () => 
   );
   const steps = batch({ action: "fill", ref: "e", text: "" }, { action: "drag", ...image, toX: 3, toY: 0.5 });
   expect(parseBrowserArguments(steps)).toEqual(steps);
-  // Counted in characters, not in the units that they are stored in.
+  // The limit counts characters, not the units in which they are stored.
   const promptText = "😀".repeat(16384);
   const answer = { operation: "dialog", ...PAGE, dialogId: "d", accept: true, promptText };
   expect(parseBrowserArguments(answer)).toEqual(answer);

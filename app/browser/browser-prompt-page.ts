@@ -2,7 +2,7 @@ import { singleDocumentPolicy } from "../core/document-policy.ts";
 import { QUESTION_STYLE } from "../core/question-style.ts";
 import { BROWSER_PROMPT_MAX_LENGTH } from "./browser-action-contract.ts";
 
-// The end of an origin says whose it is.
+// The origin is never cut off: its end tells whose site it is.
 const STYLE = `${QUESTION_STYLE}
 #origin { flex: none; margin: 0 0 4px; font-size: 12px; color: var(--muted); overflow-wrap: anywhere; }
 #message {
@@ -19,10 +19,10 @@ input { flex: none; margin-top: 0; }
 footer { margin-top: auto; }
 `;
 
-/** Who writes or clicks when the question comes stops for so long once they have seen it. */
+/** How long the user must have pressed nothing before an answer counts: they may have been typing when the question came. */
 const REST_MS = 500;
 
-/** Whoever shows the page calls `ask`. What the site says is nothing but text to it. */
+/** `BrowserPromptController` calls `ask`. The page shows the site's words as plain text. */
 const SCRIPT = `
 const form = document.querySelector("form");
 const { answer } = form.elements;

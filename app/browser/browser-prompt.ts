@@ -33,7 +33,7 @@ interface PendingPrompt extends BrowserPromptState {
 
 /**
  * A page asks for one line of text, and its script waits. The user answers in a small window that says which site asks; the agent
- * may answer in their place. Who is first answers for good.
+ * may answer in their place. The first answer counts.
  */
 export class BrowserPromptController implements BrowserPromptHost {
   readonly #options: BrowserPromptOptions;
@@ -57,7 +57,7 @@ export class BrowserPromptController implements BrowserPromptHost {
   respond(id: string, value: string | null): boolean {
     const pending = this.#pending;
     if (pending?.id !== id || (value !== null && !isBrowserPromptTextWithinLimit(value))) return false;
-    // First of all: the end of the window is an answer too.
+    // The question is forgotten first: when its window closes, that is an answer, too.
     this.#pending = null;
     this.#options.onStateChange(null);
     pending.reply(value);
@@ -121,7 +121,7 @@ export class BrowserPromptController implements BrowserPromptHost {
     return typeof answer === "string" ? answer : null;
   }
 
-  /** The questions of one tab share it; nothing in it reaches the network. */
+  /** All questions of one tab share this storage. Nothing in it reaches the network. */
   #ownStorage(): Storage {
     if (this.#storage) return this.#storage;
     this.#storage = this.#options.platform.storages.openStorage(`pellowmarsh-browser-prompt:${randomUUID()}`);

@@ -27,7 +27,7 @@ interface BrowserImageAim {
   readonly y: number;
 }
 
-/** Where no element and no point is named, it is the page. */
+/** The action is for the page itself, or for what has the focus there. */
 interface NoAim {
   readonly ref?: undefined;
   readonly imageId?: undefined;

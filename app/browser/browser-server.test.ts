@@ -185,7 +185,7 @@ test("the official client finds the tools, and a call that comes again does noth
   });
   await expect(call("one", "right")).rejects.toThrow("already used with different arguments");
 
-  // The answer comes too late, and is not what the agent hears afterwards.
+  // The answer comes too late. The same call sent again gets the timeout, too.
   execute = (_request, signal) =>
     new Promise((resolve) => {
       signal.addEventListener("abort", async () => {

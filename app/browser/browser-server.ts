@@ -38,7 +38,7 @@ const MAX_MCP_REQUEST_BYTES = 16 * 1024 * 1024;
 const MAX_RESPONSE_BYTES = 12 * 1024 * 1024;
 const DEFAULT_TIMEOUT_MS = 30_000;
 const MAX_TIMEOUT_MS = 60_000;
-/** A tool call answers for itself when its time is over; that takes a moment. */
+/** When its time is over, a tool call still gives an answer of its own. This is how long that may take. */
 const MCP_GRACE_MS = 250;
 
 export interface BrowserServerDeps {
@@ -49,7 +49,7 @@ export interface BrowserServerDeps {
 }
 
 /**
- * The only way into the browser tabs from another process: a small server on the loopback address, for whoever holds its token.
+ * The only way into the browser tabs from another process: a small server on the loopback address, for those who have its token.
  * A request that may not come in is refused before its body is read, and each leaves one entry in the log.
  */
 export class DesktopBrowserServer {
@@ -58,7 +58,7 @@ export class DesktopBrowserServer {
   #server: Server | null = null;
   #credentials: DesktopBrowserCredentials | null = null;
   #starting: Promise<DesktopBrowserCredentials> | null = null;
-  /** Every close raises it. */
+  /** Rises with every close. */
   #epoch = 0;
 
   constructor(deps: BrowserServerDeps) {
@@ -83,7 +83,7 @@ export class DesktopBrowserServer {
     const server = createServer({
       headersTimeout: 10_000,
       requestTimeout: MAX_TIMEOUT_MS + 5_000,
-      // The limits hold only as often as somebody looks.
+      // The server looks only this often whether one of the two limits is over.
       connectionsCheckingInterval: 1_000,
       keepAliveTimeout: 1,
     });
@@ -165,12 +165,12 @@ export class DesktopBrowserServer {
       try {
         this.#deps.audit(audit);
       } catch {
-        // What cannot be noted has happened all the same.
+        // The request has had its answer, also when it can't be logged.
       }
     }
   }
 
-  /** The work's outcome, unless its time is over first. It may then still answer for itself within the grace. */
+  /** Answers the work's outcome. Fails when the signal has aborted, and the grace after that is over, too. */
   async #inTime<T>(work: Promise<T>, signal: AbortSignal, graceMs: number): Promise<T> {
     let stopClock = () => {};
     let onAbort = () => {};
@@ -219,7 +219,7 @@ export class DesktopBrowserServer {
   }
 }
 
-/** Only a program of this machine that knows the token. A browser would say where its request comes from. */
+/** Lets in only programs of this machine that know the token. The request of a web page would tell its origin. */
 function admitPeer({ headers, socket }: IncomingMessage, token: string): void {
   const isFromBrowser = headers.origin !== undefined || headers["sec-fetch-site"] !== undefined;
   if (socket.remoteAddress !== "127.0.0.1" || isFromBrowser) {
@@ -256,7 +256,7 @@ async function readJson(request: IncomingMessage, limit: number): Promise<unknow
   if (declared !== undefined && (!/^\d+$/.test(declared) || Number(declared) > limit)) throw tooLarge();
   const chunks: Buffer[] = [];
   let size = 0;
-  // A refusal has to reach the client, over the connection that a stream would take down with it.
+  // A refusal has to reach the client. By default, leaving this loop early would close the connection.
   for await (const chunk of request.iterator({ destroyOnReturn: false })) {
     size += chunk.length;
     if (size > limit) throw tooLarge();
@@ -269,7 +269,7 @@ async function readJson(request: IncomingMessage, limit: number): Promise<unknow
   }
 }
 
-/** Nothing is written where nobody listens any more. */
+/** Writes nothing when the client has gone. */
 function reply(response: ServerResponse, status: number, body: string): void {
   if (response.writableEnded || response.destroyed) return;
   response.writeHead(status, {

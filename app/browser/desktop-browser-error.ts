@@ -47,7 +47,7 @@ export class DesktopBrowserError extends Error {
   }
 }
 
-/** The same failure, told by somebody who knows that nothing had begun. Anything else stays as it is. */
+/** The same failure, for a caller who knows that nothing had begun. Any other error stays as it is. */
 export function notStarted(
   error: unknown,
   recovery: DesktopBrowserErrorDetails["recovery"] = "stop",

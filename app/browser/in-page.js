@@ -1,4 +1,4 @@
-/** Lets the main process take the pages' functions along without taking the types of a page for its own: see in-page.d.ts. */
+/** The functions that run in pages, for the main process. It takes their types from in-page.d.ts, and so none of a page's own. */
 export * from "./page/begin-writing.ts";
 export * from "./page/browser-pointer.ts";
 export * from "./page/click-place.ts";

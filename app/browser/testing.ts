@@ -19,7 +19,7 @@ import type {
 const PAGE = { devTools: true, dialogs: "on", spellCheck: false } as const;
 const HOME = "pellowmarsh-app://desktop/";
 
-/** The agent has the page for itself. */
+/** A user who never touches the page. */
 export const NOBODY: BrowserUser = {
   giveWay: async () => {},
   assertGivesWay: () => {},

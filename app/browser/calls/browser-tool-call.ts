@@ -15,7 +15,7 @@ import { invalidRequest, parseDesktopBrowserRequest, parseIdentity } from "./par
 export interface BrowserToolCall {
   readonly request: DesktopBrowserRequest;
   readonly operationId: string;
-  /** Whose failures count together. */
+  /** The failures of calls with the same scope count together. */
   readonly recoveryScope: string;
   /** The same for the same call sent again. */
   fingerprint(): string;
@@ -108,7 +108,7 @@ function isFileName(name: unknown): boolean {
   );
 }
 
-/** Whoever of the two wants no image gets none. */
+/** There is no image when the agent or the gateway wants none. */
 function parseObservationMode(
   value: unknown,
   { observationMode }: DesktopBrowserRequest,
@@ -151,7 +151,7 @@ const POLICY: Readonly<Record<string, readonly unknown[]>> = {
   ],
 };
 
-/** Older gateways send these. They change nothing, but must be what they were. */
+/** Older gateways send these fields. They change nothing, but are refused when they are malformed. */
 function checkOlderMetadata({ nativeImageEvidence: evidence, observationPolicy }: Fields): void {
   if (evidence !== undefined) {
     if (!Array.isArray(evidence) || evidence.length > 64) throw invalidRequest("Invalid image evidence.");

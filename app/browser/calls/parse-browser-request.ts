@@ -11,7 +11,7 @@ const MAX_IDENTITY_LENGTH = 512;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what it looks for.
 const CONTROL_CHARACTER = /[\u0000-\u001f\u007f]/;
 
-/** A request that nobody needs to try: nothing has happened, and nothing will. */
+/** For a request that can't work: nothing has happened, and sending it again is no use. */
 export function invalidRequest(message: string): DesktopBrowserError {
   return new DesktopBrowserError("INVALID_REQUEST", message, 400);
 }
