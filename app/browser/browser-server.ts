@@ -12,7 +12,7 @@ import {
   auditOfMessage,
   auditOfResult,
   type DesktopBrowserAuditEntry,
-  named,
+  loggableNames,
 } from "./calls/browser-audit.ts";
 import { type BrowserExecutor, DesktopBrowserMcp } from "./calls/browser-mcp.ts";
 import {
@@ -157,7 +157,7 @@ export class DesktopBrowserServer {
       const failure = asBrowserError(error);
       const { code, details, message, status } = failure;
       audit.code = code;
-      Object.assign(audit, named({ ...details, navigationCode: details.navigation?.code }));
+      Object.assign(audit, loggableNames({ ...details, navigationCode: details.navigation?.code }));
       reply(response, status, JSON.stringify({ ...details, ok: false, code, message }));
     } finally {
       stopClock();
@@ -201,7 +201,7 @@ export class DesktopBrowserServer {
     const call = recordOf(params) ?? {};
     const tool = auditIdentifier(call.name);
     audit.operation = method === "tools/call" && tool?.startsWith("browser_") ? tool : "mcp";
-    Object.assign(audit, named({ operationId: recordOf(call._meta)?.operationId }));
+    Object.assign(audit, loggableNames({ operationId: recordOf(call._meta)?.operationId }));
     return this.#mcp.handle(message, signal);
   }
 

@@ -16,8 +16,7 @@ export function auditIdentifier(value: unknown): string | undefined {
   return typeof value === "string" && /^[\w.:-]{1,128}$/.test(value) ? value : undefined;
 }
 
-/** Those of the three names that may stand in the log. */
-export function named(names: {
+export function loggableNames(names: {
   readonly operationId?: unknown;
   readonly targetRef?: unknown;
   readonly navigationCode?: unknown;
@@ -30,7 +29,7 @@ export function named(names: {
 }
 
 export function auditOfResult(result: object | null): Partial<DesktopBrowserAuditEntry> {
-  return { outcome: "allowed", code: "OK", ...named({ targetRef: recordOf(result)?.targetRef }) };
+  return { outcome: "allowed", code: "OK", ...loggableNames({ targetRef: recordOf(result)?.targetRef }) };
 }
 
 export function auditOfMessage(
@@ -46,7 +45,7 @@ export function auditOfMessage(
   return {
     outcome: hasFailed ? "rejected" : "allowed",
     code: hasFailed ? code : "OK",
-    ...named({
+    ...loggableNames({
       operationId: operationId ?? told.operationId,
       targetRef: told.targetRef,
       navigationCode: recordOf(told.navigation)?.code,
