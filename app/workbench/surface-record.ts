@@ -31,8 +31,8 @@ export interface BrowserDownloadGrant {
   readonly attempt: DownloadAttempt;
 }
 
-/** An element that a plain snapshot has named. What the page driver names has a record of its own, with the same name. */
-export interface BrowserElementAnchor {
+/** An element that a plain snapshot has named. */
+export interface PlainElementAnchor {
   readonly objectId: string;
   readonly documentGeneration: number;
 }
@@ -160,7 +160,7 @@ export class NativeWorkbenchSurfaceRecord {
   browserRuntimeException = false;
   /** The layout that the present document of a hidden tab gets; null when it needs none. */
   browserViewportReady: Promise<void> | null = null;
-  readonly browserAnchors = new Map<string, BrowserElementAnchor>();
+  readonly browserAnchors = new Map<string, PlainElementAnchor>();
   /** Holds the anchors' elements in the page. */
   browserObjectGroup: string | null = null;
   /** The agent's present click for a file. */
