@@ -152,7 +152,7 @@ function blockers(
   ];
 }
 
-/** Completes with the load, or fails with what the caller should know of it. The order of the questions matters. */
+/** Completes with the load, or fails with what the caller should know of it. */
 async function settle(
   record: NativeWorkbenchSurfaceRecord,
   load: TabLoad,
@@ -161,71 +161,61 @@ async function settle(
   signal: AbortSignal | undefined,
 ): Promise<void> {
   const { documentCount } = record;
-  const onAbort = () => {
-    if (!load.isCurrent) return load.fail(pageChanged(record));
-    // Nobody has said that the page may be left. A later answer would surprise whoever works in it by then.
-    if (record.channel.dialog?.type === "beforeunload") {
-      answerNativeDialog(record.contents, { accept: false }).catch(() => {});
-      return load.cancel();
-    }
-    // Its user may be reading what has come.
-    if (record.navigation.isThere) return load.finish();
-    load.manualDownload = false;
-    record.navigation.timedOut();
-    noteBrowserNavigationFailure(record, url, "ERR_TIMED_OUT");
-    load.fail(browserNavigationFailure(record));
-    record.contents.stop();
-  };
+  const onAbort = () => endOverdueLoad(record, load, url);
   signal?.addEventListener("abort", onAbort, { once: true });
   try {
     await Promise.race([loading, load.ended]);
     if (load.isCurrent && record.navigation.arrived()) reapplyActiveBounds(record.manager, record.owner);
   } catch (error) {
-    let failure = error;
+    // The engine says ERR_ABORTED for many different ends. So the order of these questions matters: each one is only about the
+    // ends that those above it have left.
     if (load.cancelled) {
       if (!signal?.aborted) await afterUnloadAnswer(record);
       throw navigationCancelled(record);
     }
-    // The document has come, and its connection has ended early.
-    const hasCome = record.documentCount > documentCount;
-    if (load.isCurrent && hasCome && (codeOf(failure) === "ERR_ABORTED" || isOfDocument(record, failure)))
-      return;
-    if (load.isCurrent && mayStillBeDownload(record, load, failure)) {
-      failure = await handover(record.manager, load, failure);
-    }
+    const hasNewDocument = record.documentCount > documentCount;
+    if (hasNewDocument && isOnlyCutShort(record, load, error)) return;
+    const mayBeFile = mayStillBeDownload(record, load, error);
+    const failure = mayBeFile ? await handover(record.manager, load, error) : error;
     if (load.isCurrent && load.downloadAccepted) return restoreBrowserDocumentAfterDownload(record);
-    if (load.isCurrent && codeOf(failure) === "ERR_ABORTED" && !record.navigation.isStopped) {
-      // A file that goes to nobody leaves the tab as it was too, but it was asked for in vain.
-      const isDownload = record.navigation.download?.generation === load.generation;
-      if (stayOnDocument(record) && !isDownload) return;
-    }
-    if (codeOf(failure) === "ERR_ABORTED") throw load.isRefused ? sentAstray(record) : pageChanged(record);
-    if (!load.isCurrent) throw codeOf(failure) === "gone" ? targetClosed() : failure;
-    if (!record.navigation.error) {
-      const { number } = failure as { readonly number?: number };
-      noteBrowserNavigationFailure(record, url, engineCodeOf(failure), number);
-    }
-    throw browserNavigationFailure(record);
+    if (hasLedNowhere(record, load, failure) && stayOnDocument(record, load)) return;
+    throw failureForCaller(record, load, url, failure);
   } finally {
     signal?.removeEventListener("abort", onAbort);
   }
 }
 
-/** No document has come. Answers whether the tab is still a new and empty one, which is then all that the user gets. */
-function stayOnDocument(record: NativeWorkbenchSurfaceRecord): boolean {
-  const { navigation } = record;
-  navigation.keepEmptyDocument();
-  return restoreBrowserDocumentAfterAbortedNavigation(record) && !navigation.hasHistory;
+/** The agent's time is over, and its load has not ended. */
+function endOverdueLoad(record: NativeWorkbenchSurfaceRecord, load: TabLoad, url: string): void {
+  if (!load.isCurrent) return load.fail(pageChanged(record));
+  // Nobody has said that the page may be left. A later answer would surprise whoever works in it by then.
+  if (record.channel.dialog?.type === "beforeunload") {
+    answerNativeDialog(record.contents, { accept: false }).catch(() => {});
+    return load.cancel();
+  }
+  // Its user may be reading what has come.
+  if (record.navigation.isThere) return load.finish();
+  load.manualDownload = false;
+  record.navigation.timedOut();
+  noteBrowserNavigationFailure(record, url, "ERR_TIMED_OUT");
+  load.fail(browserNavigationFailure(record));
+  record.contents.stop();
+}
+
+/** The document has come, and only its connection has ended early. */
+function isOnlyCutShort(record: NativeWorkbenchSurfaceRecord, load: TabLoad, failure: unknown): boolean {
+  return load.isCurrent && (codeOf(failure) === "ERR_ABORTED" || isOfDocument(record, failure));
 }
 
 /** The engine ends the navigation to a file like one that failed, and may hand the file over only then. */
 function mayStillBeDownload(record: NativeWorkbenchSurfaceRecord, load: TabLoad, failure: unknown): boolean {
   const code = codeOf(failure);
   return (
+    load.isCurrent &&
     load.manualDownload &&
     load.started &&
     !record.navigation.isStopped &&
-    record.navigation.download?.generation === load.generation &&
+    isAnsweredWithFile(record, load) &&
     (code === "ERR_FAILED" || code === "ERR_ABORTED")
   );
 }
@@ -237,6 +227,47 @@ async function handover({ options }: WorkbenchSurfaces, load: TabLoad, failure: 
     (error) => error,
   );
   return inTime(options.clock, DOWNLOAD_HANDOVER_MS, end, () => failure);
+}
+
+function isAnsweredWithFile({ navigation }: NativeWorkbenchSurfaceRecord, load: TabLoad): boolean {
+  return navigation.download?.generation === load.generation;
+}
+
+/** The address has brought neither a document nor a failure, and nobody has stopped it. */
+function hasLedNowhere(
+  { navigation }: NativeWorkbenchSurfaceRecord,
+  load: TabLoad,
+  failure: unknown,
+): boolean {
+  return load.isCurrent && codeOf(failure) === "ERR_ABORTED" && !navigation.isStopped;
+}
+
+/**
+ * The tab has its previous document back. Answers whether that is good enough for the caller: the tab was new, and stays empty.
+ */
+function stayOnDocument(record: NativeWorkbenchSurfaceRecord, load: TabLoad): boolean {
+  const { navigation } = record;
+  // A file that goes to nobody leaves the tab as it was too, but it was asked for in vain.
+  const isInVain = isAnsweredWithFile(record, load);
+  navigation.keepEmptyDocument();
+  return restoreBrowserDocumentAfterAbortedNavigation(record) && !navigation.hasHistory && !isInVain;
+}
+
+/** What the caller is told of a load that has failed. If the tab is still at this load, it keeps the failure too. */
+function failureForCaller(
+  record: NativeWorkbenchSurfaceRecord,
+  load: TabLoad,
+  url: string,
+  failure: unknown,
+): unknown {
+  const code = codeOf(failure);
+  if (code === "ERR_ABORTED") return load.isRefused ? sentAstray(record) : pageChanged(record);
+  if (!load.isCurrent) return code === "gone" ? targetClosed() : failure;
+  if (!record.navigation.error) {
+    const { number } = failure as { readonly number?: number };
+    noteBrowserNavigationFailure(record, url, engineCodeOf(failure), number);
+  }
+  return browserNavigationFailure(record);
 }
 
 /** Completes when the engine has applied the user's answer to the question whether to leave the page. */
