@@ -235,20 +235,28 @@ export function loadFailed(record: NativeWorkbenchSurfaceRecord, failure: EventO
   }
   if (record.kind === "url-preview") return tabLoadFailed(record, failure);
   if (code === "ERR_ABORTED") return;
-  if (record.kind === "artifact-preview") {
-    record.navigation.lost(code);
-    record.browserRuntimeException = true;
-    invalidateBrowserAnchors(record);
-    const { lease } = record.workingPreview;
-    const isOwn = isPreviewOwn(url, record.expectedOrigin);
-    if (isOwn && lease === "ended") record.workingPreview.tellLeaseEnd();
-    const isOfForm = isOwn && code === "ERR_CACHE_MISS";
-    // No form is sent again on the way forward, and behind it lies what the user has entered.
-    if (isOfForm) record.reports.missingResource({ reason: "http-error" });
-    // The Control UI opens it again.
-    if (!isOwn || isOfForm || lease !== "valid") return emitNavigationState(record);
-  }
+  if (record.kind === "artifact-preview" && outlivesFailure(record, failure))
+    return emitNavigationState(record);
   failRecord(record, "error", { message: code || `Load failed (${number})` });
+}
+
+/** Notes that the preview holds no document. Answers whether it stays all the same. */
+function outlivesFailure(
+  record: NativeWorkbenchSurfaceRecord,
+  { code, url }: EventOf<"loadFailed">,
+): boolean {
+  const { reports, workingPreview } = record;
+  record.navigation.lost(code);
+  record.browserRuntimeException = true;
+  invalidateBrowserAnchors(record);
+  if (!isPreviewOwn(url, record.expectedOrigin)) return true;
+  const { lease } = workingPreview;
+  if (lease === "ended") workingPreview.tellLeaseEnd();
+  // No form is sent again on the way forward, and behind it lies what the user has entered.
+  const isOfForm = code === "ERR_CACHE_MISS";
+  if (isOfForm) reports.missingResource({ reason: "http-error" });
+  // After the end of its lease, the Control UI opens it again.
+  return isOfForm || lease !== "valid";
 }
 
 function tabLoadFailed(
