@@ -103,15 +103,15 @@ export interface NativeWorkbenchNavigationRequest {
   readonly version: PreviewVersion;
   readonly surfaceId: string;
   readonly action: NativeWorkbenchNavigationAction;
-  /** Of "navigate" and "open-external". */
+  /** For "navigate" and "open-external". */
   readonly url?: string;
-  /** Of "find"; empty to end a search. */
+  /** For "find"; empty to end a search. */
   readonly query?: string;
-  /** Of "find-next". */
+  /** For "find-next". */
   readonly forward?: boolean;
-  /** Of "zoom". */
+  /** For "zoom". */
   readonly zoomFactor?: number;
-  /** Of "download-open". */
+  /** For "download-open". */
   readonly downloadId?: string;
 }
 

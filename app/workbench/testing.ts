@@ -106,7 +106,7 @@ export class TestWorkbench {
       .map((event) => (type ? "detail" in event && event.detail : event.type));
   }
 
-  /** Where the Control UI last heard that the surface is. */
+  /** The last navigation state that the Control UI has heard of the surface. */
   state(surfaceId: string): unknown {
     return this.told(surfaceId, "navigation-state").at(-1);
   }

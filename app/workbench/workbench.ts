@@ -45,7 +45,7 @@ export function createWorkbench(ground: Ground, platform: Platform, rooms: Workb
     clock,
     platform,
     forceArtifactPreviewsOffline: isForcedOffline,
-    // A gateway that still starts listens already.
+    // A gateway listens before its start is complete.
     getPrivilegedGatewayUrl: () => rooms.gatewayState().url || null,
     isLeaving: () => exit.phase !== "running",
     getWindow: rooms.currentMainWindow,

@@ -26,7 +26,7 @@ import {
 } from "./preview-lease-revocations.ts";
 
 export interface ArtifactPreviewLeaseBrokerOptions {
-  /** Of the gateway that is ours and ready; null while there is none. */
+  /** The address of our own gateway while that is ready, else null. */
   getOwnedGatewayUrl(): string | null;
   readonly clock: Clock;
   readonly fetch?: typeof fetch;
@@ -49,7 +49,10 @@ export class ArtifactPreviewLeaseBroker {
   readonly #revocations: PreviewLeaseRevocations;
   readonly #issued = new Map<string, IssuedLease>();
   readonly #creating = new Set<Promise<unknown>>();
-  /** The page that asks for leases, and the gateway that grants them: what was asked for before belongs to nobody. */
+  /**
+   * Goes up when the page that asks for leases has gone, or the gateway that grants them. A lease that was asked for before
+   * belongs to nobody.
+   */
   #generation = 0;
   #shutdown: Promise<void> | null = null;
 

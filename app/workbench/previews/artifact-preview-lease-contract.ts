@@ -56,7 +56,7 @@ export interface ArtifactPreviewLease {
     readonly warning_codes: readonly string[];
   };
   readonly snapshot?: true;
-  /** Of a copy that is still being worked on. */
+  /** Names a copy that is still being worked on. */
   readonly workingDocumentId?: string;
 }
 
@@ -144,7 +144,7 @@ export function parseArtifactPreviewLeaseRenewal(
   return { version: 1, lease_id: leaseId, expires_at: parseDateTime(renewal.expires_at) };
 }
 
-/** The only part that counts of a lease that nobody waits for any more. */
+/** The id of a lease that nobody waits for any more. It is all that is needed to end the lease. */
 export function leaseIdOf(value: unknown): string | null {
   const id = recordOf(value)?.lease_id;
   return matches(id, LEASE_ID_PATTERN) ? id : null;
@@ -162,7 +162,7 @@ export function ownedGatewayOrigin(address: string | null): string | null {
   return isOwn ? url.origin : null;
 }
 
-/** An explicit port, and nothing but an address. The parser has dropped a port 80 by then. */
+/** The address has an explicit port, and besides that only a host and a path. The parser has dropped a port 80 by then. */
 function isBare({ hash, password, port, search, username }: URL): boolean {
   return port !== "" && !username && !password && !search && !hash;
 }

@@ -4,9 +4,9 @@ import type { ArtifactPreviewLeaseFailure } from "./artifact-preview-lease-contr
 
 const MAX_RESPONSE_BYTES = 1024 * 1024;
 
-/** For each request, its answer included, and for all that is left to do at the end. */
+/** How long each request may take, its answer included, and all that is left to do at the end. */
 export const DEFAULT_REQUEST_TIMEOUT_MS = 15_000;
-/** For one that goes on although nobody waits for it any more. */
+/** How long a request may take that goes on although nobody waits for it any more. */
 const ABANDONED_REQUEST_TIMEOUT_MS = 60_000;
 
 export interface LeaseExchangeDeps {
@@ -56,8 +56,8 @@ export class LeaseExchange {
   }
 
   /**
-   * For a request that must not be called off: the gateway may have done its work already, and somebody has to undo it.
-   * Who asks waits no longer than usual; `late` hears what comes after that.
+   * For a request that must not be called off: the gateway may have done its work already, and somebody has to undo it. The
+   * caller waits no longer than usual; `late` hears what comes after that.
    */
   askForGood(request: LeaseRequest, late: (answer: LeaseAnswer) => void): Promise<LeaseAnswer> {
     const answer = this.#within(ABANDONED_REQUEST_TIMEOUT_MS, request);

@@ -6,7 +6,7 @@ import {
 } from "../surface/surface-addresses.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 
-/** For the whole life of the surface, which keeps its one document. */
+/** How many requests the document may make. The surface keeps this one document for its whole life. */
 const NATIVE_WORKBENCH_MAX_SUBRESOURCE_REQUESTS = 256;
 
 /**
@@ -49,7 +49,9 @@ function subresourceBudget(): () => boolean {
   };
 }
 
-/** Made here, where there is no document: rules may outlive the surface, and would keep whatever is in their scope. */
+/**
+ * A function of its own, which doesn't see the document: rules may outlive the surface, and would keep everything in their scope.
+ */
 function artifactRules(allowRemoteResources: boolean, isWithinBudget: () => boolean): StorageRules {
   return {
     request({ kind, url }) {

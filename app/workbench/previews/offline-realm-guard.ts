@@ -1,7 +1,7 @@
 import { recordOf } from "../../core/record.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 
-/** A page could speak to other computers with them, and no rule for requests would see it. */
+/** With these, a page could speak to other computers, and no rule for requests would see it. */
 const WEBRTC_NAMES = [
   "RTCPeerConnection",
   "webkitRTCPeerConnection",

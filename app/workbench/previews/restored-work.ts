@@ -4,7 +4,7 @@ import type { Page } from "../../platform/pages.ts";
 
 export const ANSWER_MS = 1000;
 
-/** A copy in a form of its own, once that is reset, tells how a field was before anybody wrote in it. */
+/** To learn how a field was before anybody wrote in it, this puts a copy of it into a new form, and resets that. */
 const IS_RESTORED = `(() => {
   if (performance.getEntriesByType("navigation")[0]?.type !== "back_forward") return "new";
   const stateOf = ({ checked, selectedOptions, value }) =>
@@ -24,21 +24,21 @@ const KEPT = `indexedDB.databases().then(({ length }) => {
   return kept.some((one) => Object.keys(one).length > 0) ? JSON.stringify(kept) : "";
 })`;
 
-/** Whether the way back or forward has brought back what the user had written in the page. One that hangs never says so. */
+/** Whether the way back or forward has brought back what the user had written in the page. A page that hangs never answers. */
 export async function hasRestoredWork(page: Page): Promise<boolean> {
   return (await answerOf(page, IS_RESTORED)) === "restored";
 }
 
 /**
- * What the page keeps for its next load, or nothing. Null when nobody can compare it: it is in a database, or the page has yet to
- * wake up with its computer.
+ * What the page has stored for its next load, as a text; empty when there is nothing. Null when that can't be compared: it is in
+ * a database, or the page doesn't answer in time, as when its computer has just woken up.
  */
 export async function keptBy(page: Page, clock: Clock): Promise<string | null> {
   const kept = await inTime(clock, ANSWER_MS, answerOf(page, KEPT), () => null);
   return typeof kept === "string" || kept === null ? kept : "";
 }
 
-/** Whether that is more than the page had kept by itself before anybody worked in it. */
+/** Whether the page has stored anything else than it had by itself before anybody worked in it. */
 export async function hasStoredWork(page: Page, clock: Clock, keptUnused: string | null): Promise<boolean> {
   const kept = await keptBy(page, clock);
   return kept === null || (kept !== "" && kept !== keptUnused);

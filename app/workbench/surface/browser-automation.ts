@@ -64,15 +64,15 @@ export function pageDriverOf(record: NativeWorkbenchSurfaceRecord): BrowserPageD
 }
 
 /**
- * What drives the page where the agent works already, or where a question is open that somebody has to answer first. No other tab
- * gets one for being looked at: those that have one may open windows without a press.
+ * The driver of a page where the agent works already, or where a question waits for an answer. Other tabs get no driver only
+ * because somebody looks at them: a page that has one may open windows without a press.
  */
 export function presentDriver(record: NativeWorkbenchSurfaceRecord): BrowserPageDriver | undefined {
   const isAsking = record.channel.isDialogOpen || record.prompt?.state();
   return isAsking ? pageDriverOf(record) : record.pageDriver;
 }
 
-/** The user or somebody else has answered the question whether to leave the page, of which the protocol may not tell the end. */
+/** The question whether to leave the page has been answered. The protocol may never say so. */
 export function unloadAnswered({ channel, pageDriver }: NativeWorkbenchSurfaceRecord, leaves: boolean): void {
   if (channel.dialog?.type === "beforeunload") channel.dialog = null;
   pageDriver?.finishNativeBeforeUnload(leaves);

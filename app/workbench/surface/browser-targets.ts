@@ -57,7 +57,10 @@ export function getBrowserTarget(manager: WorkbenchSurfaces, surfaceId: string):
   return describeBrowserRecord(browserRecord(manager, record.scopeId, record.targetRef));
 }
 
-/** Whoever has opened a tab can write into it until a server has answered, and must not do so under an address of others. */
+/**
+ * A page can write into a tab that it has opened until a server has answered there. It must not do so under another site's
+ * address.
+ */
 export function belongsToOpener({ navigation, openerTargetRef }: NativeWorkbenchSurfaceRecord): boolean {
   return openerTargetRef !== undefined && !navigation.hasHistory;
 }
@@ -67,7 +70,7 @@ export function addressOf(record: NativeWorkbenchSurfaceRecord): string {
   const { contents, navigation } = record;
   const url = contents.topFrame?.url ?? "";
   const isBeingMade = !navigation.hasHistory && !belongsToOpener(record);
-  // Nobody writes into that one, nor into the engine's own page in place of one that has failed.
+  // No other page can write into such a new tab, nor into the engine's own error page. So the tab may show the address already.
   if (isBeingMade || url.startsWith("chrome-error:")) return navigation.documentUrl;
   return isOnTheWeb(url) ? url : BROWSER_BLANK_URL;
 }
@@ -108,7 +111,7 @@ export function isUnresponsive(record: NativeWorkbenchSurfaceRecord): boolean {
 }
 
 export function browserHostBlockers(record: NativeWorkbenchSurfaceRecord): BrowserHostBlocker[] {
-  // A page may ask the same some thousand times.
+  // A page may ask the same question thousands of times.
   const questions = record.permissions.pending.filter(
     ({ origin, permission }, index, all) =>
       all.findIndex((other) => other.origin === origin && other.permission === permission) === index,

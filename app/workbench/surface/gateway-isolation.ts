@@ -5,10 +5,10 @@ import { inTime } from "../../core/clock.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 import { nativeWorkbenchV2NetworkUrlAllowed } from "./surface-addresses.ts";
 
-/** The engine holds the request until then. */
+/** How long the engine has to hold a request back at most. */
 const LOOKUP_TIMEOUT_MS = 1500;
 
-/** The beginning tells. Pages may ask for addresses of 50 MB, which take the parser seconds. */
+/** The beginning of an address tells its scheme. Pages may ask for addresses of 50 MB, which take the parser seconds. */
 const OTHER_SCHEME = /^(?!https?:|wss?:)[a-z][a-z\d+.-]*:/i;
 
 /** Whether a preview or browser tab may show the address as its document. */
@@ -53,7 +53,7 @@ export function nameToLookUp(target: string, gateway: string | null): string | n
   return isLoopbackUrlHostname(own.hostname) ? name : null;
 }
 
-/** A name that is not found in time leads nowhere now, but may lead here a moment later. */
+/** A name that is not found in time is refused, because it may lead to this computer a moment later. */
 export async function judgeName(
   record: NativeWorkbenchSurfaceRecord,
   name: string,

@@ -1,6 +1,8 @@
 import type { Application } from "../../platform/application.ts";
 
-/** The questions about pages come in two languages, by the system's and not by the one chosen for the application. */
+/**
+ * Questions about pages come in two languages. The system's language decides, not the one that was chosen for the application.
+ */
 export function speaksChinese({ engineLocale }: Pick<Application, "engineLocale">): boolean {
   return /^zh/i.test(engineLocale);
 }
