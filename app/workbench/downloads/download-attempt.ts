@@ -2,13 +2,13 @@ import type { Clock } from "../../core/clock.ts";
 import { withoutFragment } from "../surface/surface-addresses.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 
-/** What the agent's click makes a page tell of itself may come so much later. */
+/** How much later the engine may report the agent's own click. */
 const ECHO_MS = 300;
 
 /** One click of the agent for a file, in a tab in which the user may click too, also while the agent waits for a covered link. */
 export class DownloadAttempt {
   readonly #link: string | null;
-  /** Until then whoever presses is the agent. Before its click it is always the user. */
+  /** Until that time, a press in the page is the agent's. Before the agent's click, it is always the user's. */
   #clickedUntil = Number.NEGATIVE_INFINITY;
   #hasPressed = false;
   #hasUserPressed = false;
@@ -31,7 +31,7 @@ export class DownloadAttempt {
     this.#clickedUntil = this.#clock.monotonic() + ECHO_MS;
   }
 
-  /** Whether a file is the agent's that was first asked for there; whether any may be when left out. */
+  /** Whether a file that was first asked for at this address is the agent's. Without an address: whether any file may be. */
   claims(address?: string): boolean {
     if (!this.#hasPressed) return false;
     if (!this.#hasUserPressed || address === undefined) return true;
@@ -45,7 +45,7 @@ export class DownloadAttempt {
   #presses(): void {
     this.#hasPressed = true;
     this.#clickedUntil = Number.POSITIVE_INFINITY;
-    // Nothing but the order tells whose file comes of a button.
+    // A button leads to no address, so only the order of the presses tells whose file it brings.
     if (this.#link === null) this.#hasUserPressed = false;
   }
 }

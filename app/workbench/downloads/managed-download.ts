@@ -16,8 +16,8 @@ import { DownloadAttempt } from "./download-attempt.ts";
  */
 
 /**
- * Who gets a file of this tab in place of the user, when it was first asked for at the address; any file when left out. Asked in the
- * middle of the engine's events, so it never waits.
+ * The agent's page that gets a file of this tab; null when the file is the user's. `address` is where it was first asked for;
+ * without one, this speaks of any file. It never waits, because the engine's events need the answer at once.
  */
 export function managedDownloadOwner(
   record: NativeWorkbenchSurfaceRecord,
@@ -59,7 +59,7 @@ export function lendToPopup(opener: NativeWorkbenchSurfaceRecord, popup: NativeW
   popup.browserDownloadParent = { targetRef, attempt };
 }
 
-/** A page sends a tab somewhere. Whoever does that lends it its claim, or ends the one that somebody else has lent. */
+/** A page sends a tab somewhere. The tab of that page lends its claim, or ends the claim that another tab has lent. */
 export function lendOnNavigation(
   record: NativeWorkbenchSurfaceRecord,
   { initiator, isRedirect, isTopFrame, url }: NavigationRequest,
@@ -139,7 +139,7 @@ async function endGrants(
     const grant = record.browserDownloadParent;
     if (grant?.targetRef !== targetRef || grant.attempt !== attempt) continue;
     record.browserDownloadParent = undefined;
-    // It was there for the document that has become a file.
+    // The tab was only there for a document that has become a file.
     if (record.navigation.hasCapturedPdf && !record.navigation.hasCommitted) {
       await destroyRecord(record);
     }

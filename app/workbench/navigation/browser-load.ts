@@ -14,7 +14,7 @@ export interface BrowserNavigationOwner {
   readonly downloadAccepted: boolean;
   /** The engine has not been asked yet: the page that is there may hang. */
   readonly isHeldBack: boolean;
-  /** While it is held back, the page may go elsewhere by itself: the user wants that, or only the agent wants this. */
+  /** While the load is held back, the page may go elsewhere by itself: the user wants that, or only the agent wants this load. */
   readonly givesWay: boolean;
   /** The engine has handed the response over as a download. */
   acceptDownload(): void;

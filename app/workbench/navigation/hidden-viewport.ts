@@ -30,7 +30,7 @@ export function initializeHiddenBrowserViewport(
       (error) => error,
     );
     if (isPlaced) return;
-    // Also after a failure: nobody can tell whether it has reached the page.
+    // Also after a failure: the command may have reached the page all the same.
     const clear = record.channel.command("Emulation.clearDeviceMetricsOverride", {}, () => {
       if (record.manager.surfaces.get(record.id) === record && isLive(record)) return;
       throw new DesktopBrowserError("TARGET_NOT_FOUND", "The browser page was closed.", 404);

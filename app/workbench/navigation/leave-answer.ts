@@ -10,7 +10,7 @@ export class LeaveAnswer {
 
   constructor(record: NativeWorkbenchSurfaceRecord) {
     this.#record = record;
-    // Who presses in the page may want to go where it leads now.
+    // A user who presses something in the page may want to go where it leads now.
     record.contents.pressed.listen(() => {
       if (!this.#last?.leaves) this.forget();
     });
@@ -30,7 +30,10 @@ export class LeaveAnswer {
     this.#last = { leaves, commands: this.#record.navigation.commands };
   }
 
-  /** The page asks before it leads to another program, too. The user is being asked about that already, and leaves nothing. */
+  /**
+   * A page also asks whether it may be left when its link opens another program. The user is being asked about that program
+   * already, and doesn't leave the page.
+   */
   async staysDuring(question: Promise<void>): Promise<void> {
     this.given(false);
     const stay = this.#last;

@@ -25,7 +25,7 @@ export class NativeWorkbenchPdfResourcePolicy {
   readonly #viewer: Storages["pdfViewer"];
   /** The address of the PDF in each frame that shows one, by page and frame; the oldest first. */
   readonly #documents = new Map<number, Map<number, string>>();
-  /** Those of pages that were to be left: a link to a file to save leaves a page where it is. */
+  /** The PDFs of pages that were to be left. Such a page may stay, because its link has led to a file to save. */
   readonly #formerDocuments = new Map<number, ReadonlyMap<number, string>>();
 
   constructor(viewer: Storages["pdfViewer"]) {
@@ -153,8 +153,8 @@ function mimeTypesAt(answer: unknown, addresses: readonly string[]): readonly st
 }
 
 /**
- * No response tells what a document is that a page has made itself, nor one that comes from a site's service worker: that is
- * asked for like any other file of the site.
+ * No response tells the type of a document that a page has made itself, or that comes from a site's service worker. The latter
+ * has an address like any other file of the site.
  */
 function mayHoldPdf(address: string): boolean {
   return /^data:/i.test(address) || httpUrl(address.replace(/^blob:/i, "")) !== null;

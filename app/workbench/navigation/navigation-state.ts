@@ -12,7 +12,7 @@ export function emitNavigationState(record: NativeWorkbenchSurfaceRecord): void 
   record.manager.emit(record, "navigation-state", navigationStateOf(record));
 }
 
-/** Once for a tab that the Control UI did not open itself, and not while the user types in another one. */
+/** Tells the Control UI once of a tab that it did not open itself, but not while the user types in another tab. */
 export function announceTab(record: NativeWorkbenchSurfaceRecord): void {
   if (!record.browserOpenedHidden || record.popupAnnounced) return;
   record.popupAnnounced = true;

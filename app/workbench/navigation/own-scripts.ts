@@ -1,6 +1,8 @@
 import type { Clock } from "../../core/clock.ts";
 
-/** Over a slow line a script takes longer. When it has come, it has as long to run and to ask for the next one. */
+/**
+ * A script that takes longer comes over a slow line. Once it has come, it has the same time to run and to ask for the next one.
+ */
 const SCRIPT_MS = 1000;
 
 /** What the scripts need to know of their document. */
@@ -16,7 +18,7 @@ interface ScriptedDocument {
 export class OwnScripts {
   readonly #clock: Clock;
   readonly #document: ScriptedDocument;
-  /** Those on their way, also of other sites, by request. */
+  /** The scripts on their way, also those of other sites, by request. */
   readonly #awaited = new Map<number, { readonly url: string; readonly since: number }>();
   #slowOneCameAt = Number.NEGATIVE_INFINITY;
 
@@ -39,7 +41,7 @@ export class OwnScripts {
     if (now - script.since > SCRIPT_MS && this.#isOwn(script.url)) this.#slowOneCameAt = now;
   }
 
-  /** Another document comes, or somebody has waited long enough. */
+  /** Another document comes, or the agent has waited long enough. */
   forget(): void {
     this.#awaited.clear();
     this.#slowOneCameAt = Number.NEGATIVE_INFINITY;
@@ -55,7 +57,7 @@ export class OwnScripts {
   }
 }
 
-/** Nearly: all of "co.uk" is one, and then a call may wait in vain. */
+/** The last two parts of the host name. So all of "co.uk" counts as one site, and then a call may wait in vain. */
 function siteOf(url: string): string {
   return new URL(url).hostname.split(".").slice(-2).join(".");
 }

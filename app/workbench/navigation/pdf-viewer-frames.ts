@@ -10,7 +10,7 @@ import {
   type ViewerRequest,
 } from "./native-workbench-pdf-policy.ts";
 
-/** The engine holds the request until then. */
+/** How long the engine has to hold a request back at most. */
 const FRAME_TREE_TIMEOUT_MS = 1500;
 const MAX_DEPTH = 64;
 

@@ -53,7 +53,7 @@ function isDocumentOf(record: NativeWorkbenchSurfaceRecord, { kind, status, url 
   return isDocument && httpUrl(url) !== null && v2TopLevelNavigationAllowed(record, url);
 }
 
-/** Which revision of a working copy the page is about to show, after a reload of the user's too. */
+/** Notes which revision of a working copy the page is about to show, also after a reload by the user. */
 function noteRevision(owner: NativeWorkbenchSurfaceRecord, { headers, kind, status, url }: Response): void {
   const isOwn = kind === "mainFrame" && isPreviewOwn(url, owner.expectedOrigin);
   if (!isOwn || status !== 200 || joined(headers, "x-pellowmarsh-working-preview") !== "1") return;
@@ -68,7 +68,7 @@ function valuesOf(headers: Headers | null, name: string): readonly string[] {
   return Object.entries(headers ?? {}).find(([own]) => own.toLowerCase() === name)?.[1] ?? [];
 }
 
-/** As `fetch` gives it. */
+/** All values in one text, as `fetch` gives them. */
 function joined(headers: Headers | null, name: string): string | null {
   const values = Object.entries(headers ?? {}).flatMap(([own, all]) =>
     own.toLowerCase() === name ? all : [],

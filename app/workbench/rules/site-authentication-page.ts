@@ -28,7 +28,9 @@ svg { flex: none; width: 34px; height: 34px; padding: 7px; border-radius: 9px; b
 #realm.long { display: -webkit-box; -webkit-line-clamp: 2; -webkit-box-orient: vertical; overflow: hidden; }
 `;
 
-/** `answered` is for whoever shows the page. Who asks comes in the address, and is nothing but text to it. */
+/**
+ * `answered` is for the code that shows the page. The name of the site that asks comes in the address, and is only shown as text.
+ */
 const SCRIPT = `
 const form = document.querySelector("form");
 const { asker, realm } = JSON.parse(decodeURIComponent(location.hash.slice(1)));

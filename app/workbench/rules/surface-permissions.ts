@@ -39,13 +39,13 @@ export class SurfacePermissions {
     return this.#grants.has(permissionGrantKey(origin, permission));
   }
 
-  /** Answers whether the user allows it, or has done so before. Who says nothing in time has refused. */
+  /** Answers whether the user allows it, or has done so before. No answer in time is a refusal. */
   request({ grantPermissions, mediaTypes, origin, permission }: PermissionQuestion): Promise<boolean> {
     const { browserBlockerWaiters, manager } = this.#record;
     const { clock, permissionTimeoutMs = NATIVE_WORKBENCH_PERMISSION_TIMEOUT_MS } = manager.options;
     const isGranted = (granted: string) => this.holds(origin, granted);
     if (grantPermissions.length > 0 && grantPermissions.every(isGranted)) return Promise.resolve(true);
-    // Nobody would see the question behind it.
+    // The question would be hidden behind a page that has the whole screen.
     endBrowserFullscreen(this.#record);
     const requestId = randomUUID();
     return new Promise((resolve) => {

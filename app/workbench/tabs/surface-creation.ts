@@ -74,7 +74,7 @@ export function createSurface(
   const { surfaceId } = request;
   const replaced = manager.surfaces.get(surfaceId);
   if (replaced) {
-    // What still waits must not end well for a surface that is on its way out.
+    // The old surface is on its way out: neither a picker nor a login that it still waits for may succeed.
     replaced.annotation.picker.begin();
     replaced.logins.cancel();
   }
@@ -205,7 +205,7 @@ async function bringUp(
   manager.emit(record, "loading");
   const load = isTab ? loadTab(record, options) : loadArtifact(record);
   record.begin();
-  // A page whose last picture never comes would hold up for ever who wants to close or replace it.
+  // Otherwise, a page whose last picture never comes could never be closed or replaced.
   const interruption = await Promise.race([load, options.othersWait]);
   if (!manager.isCurrent(record)) {
     await destroyRecord(record);
@@ -251,7 +251,7 @@ async function loadTab(
   record: NativeWorkbenchSurfaceRecord,
   { manualDownload, signal }: CreateOptions,
 ): Promise<DesktopBrowserError | null> {
-  // Only the newest pages know that a tab may still be waiting for them when it is there.
+  // Only a Control UI of version 4 knows that a tab may be there and still wait for the user's answer.
   const returnOnBlocker = record.version === 4;
   try {
     await loadBrowserDocument(record, record.navigation.documentUrl, {

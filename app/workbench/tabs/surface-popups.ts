@@ -55,7 +55,8 @@ function mayBecomeTab(record: NativeWorkbenchSurfaceRecord, url: string, isOfPre
     isLiveTab &&
     (isMadeBySite(url) ||
       ((url === BROWSER_BLANK_URL || httpUrl(url) !== null) && v2TopLevelNavigationAllowed(record, url))) &&
-    // Where the agent works, nobody presses anything. Elsewhere an advert must not take the window of a press that wasn't its own.
+    // Where the agent works, no press of the user is needed. Elsewhere, an advert must not take the window that the user's press
+    // was for.
     (record.pageDriver !== undefined || isOfPress)
   );
 }

@@ -56,8 +56,9 @@ export async function navigateSurface(
     await record.begun;
     return navigateSurface(manager, request, options);
   }
-  // A page that hangs takes part in being left: it says whether it agrees, and may share its process with the next one.
-  // Nobody waits for its end, nor for that of a note: who stops meanwhile would be sent away all the same.
+  // A page that hangs takes part in being left: it says whether it agrees, and may share its process with the next one. This
+  // waits neither for the end of the script nor for that of a note: a user who stops the tab meanwhile would be sent away all the
+  // same.
   if (record.browserUnresponsive && MOVES.includes(action)) record.channel.endScript();
   if (record.kind === "artifact-preview" && !LEAVING_ALONE.includes(action)) {
     record.annotation.cancel("surface-navigation");
@@ -140,13 +141,13 @@ async function navigate(
     const message = "The Pellowmarsh Gateway is unavailable inside isolated previews.";
     return failure("NAVIGATION_BLOCKED", message);
   }
-  // Whoever has entered an address goes on in the page, and must not type into the address field any more.
+  // A user who has entered an address goes on in the page, and must not type into the address field any more.
   if (manualDownload && record.view.isVisible && record.owner.page.isFocused) record.contents.focus();
   if (record.kind === "url-preview") await loadBrowserDocument(record, url, { manualDownload, signal });
   else await record.contents.load(url);
 }
 
-/** Nobody hears how it ends. A newer command of the user takes its place, but not another step: who presses twice goes two. */
+/** The caller doesn't hear how the step ends. A newer command takes its place, but not another step: two presses go two steps. */
 async function step(record: NativeWorkbenchSurfaceRecord, go: () => void): Promise<void> {
   const { errands } = record.navigation;
   const isWanted = () => record.manager.isCurrent(record) && record.navigation.errands === errands;
@@ -156,7 +157,7 @@ async function step(record: NativeWorkbenchSurfaceRecord, go: () => void): Promi
   go();
 }
 
-/** Of a tab whose last navigation failed, "again" means the address that failed; of one without a document yet, the first. */
+/** After a failed navigation, a tab loads the address that has failed; without a document yet, it loads its first address. */
 async function reload(
   record: NativeWorkbenchSurfaceRecord,
   { ignoreCache = false, signal }: NavigateOptions,
@@ -183,7 +184,7 @@ async function reload(
 /** Whether the engine is at the very address that a tab has to load again. Otherwise it is loaded like a new one. */
 function canEngineRepeat(record: NativeWorkbenchSurfaceRecord): boolean {
   const { contents, navigation } = record;
-  // What was in the form is known to the engine alone, also behind its own page in place of one that failed.
+  // Only the engine knows what was in the form, also while it shows its own error page.
   if (needsForm(record) && contents.url.startsWith("chrome-error:")) return true;
   const failedUrl = navigation.error?.address;
   const isSame = failedUrl === undefined || tabAddress(failedUrl) === tabAddress(contents.url);
@@ -206,7 +207,7 @@ async function maySendAgain(
     throw notStarted(new DesktopBrowserError("NAVIGATION_BLOCKED", message, 409, { targetRef }));
   }
   const isAgreed = await confirmSendingAgain(record);
-  // Whoever presses twice means this document all the same.
+  // A second press on "Reload" means this document, too. So only its generation counts.
   return isAgreed && record.manager.isCurrent(record) && navigation.generation === generation;
 }
 

@@ -10,8 +10,8 @@ interface News {
 }
 
 /**
- * A tab that comes up takes the keyboard along. One that the user has not asked for waits until nobody types in the tab that is
- * shown, and all that it has to tell follows it.
+ * A tab that comes up takes the keyboard with it. So a tab that the user has not asked for waits until nobody types in the tab
+ * that is shown, and the events of the new tab wait with it.
  */
 export class TabAnnouncement {
   readonly #record: NativeWorkbenchSurfaceRecord;
@@ -29,7 +29,7 @@ export class TabAnnouncement {
   /** Answers whether the news has to wait for the announcement. */
   holdsBack(news: News): boolean {
     if (!this.#held) return false;
-    // Of where the tab is, only the last word counts, and there may be many.
+    // Only the last navigation state counts, and there may be many.
     if (news.type === "navigation-state") this.#held = this.#held.filter(({ type }) => type !== news.type);
     this.#held.push(news);
     return true;
