@@ -14,7 +14,7 @@ import { GATEWAY, SITE, settle, TestWorkbench } from "../testing.ts";
 const STATE = { capabilities: { jsPrompt: true }, dialogs: { pending: [] }, fileChoosers: { pending: [] } };
 const DIALOG = { id: "d", type: "confirm", message: "Sure?", openedAt: "", documentEpoch: 1 } as const;
 
-/** Its clicks end when the test says so, and may open a dialog. */
+/** A driver whose clicks end when the test says so, and may open a dialog. */
 class StubDriver {
   pendingDialog: BrowserPendingDialog | null = null;
   pendingFileChooser = null;
@@ -456,11 +456,11 @@ it("takes no document away in which the user has just written, or holds somethin
   expect(await closing).toMatchObject({ code: "USER_TYPING", outcome: "not_started" });
   const reloading = call("browser_reload", { targetRef });
   await settle();
-  // The user has sent it away, and needs nothing of it any more.
+  // The user has sent the page away, and needs nothing of it any more.
   page.navigate(`${SITE}sent`);
   await bench.clock.advance(200);
   expect(await reloading).toMatchObject({ url: `${SITE}sent` });
-  // Whoever scrolls writes nothing.
+  // A user who scrolls writes nothing.
   page.press("PageDown");
   expect(await navigate()).toMatchObject({ url: `${SITE}next` });
   page.mousePressed.raise();
@@ -495,7 +495,7 @@ it("waits with each look for a page that is on its way, also behind a click and 
   await bench.clock.advance(20_100);
   expect(await look).toMatchObject({ code: "PAGE_NOT_READY", retryable: true });
 
-  // It has come, and waits for a script that never does.
+  // The page has come, and waits for a script that never comes.
   page.arrive(`${SITE}slower`, "");
   page.navigationCommitted.raise({ url: `${SITE}slower`, status: 200, isTopFrame: true });
   const read = call("browser_observe", { targetRef });

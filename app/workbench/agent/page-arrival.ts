@@ -8,8 +8,8 @@ import { browserHostBlockers } from "../surface/browser-targets.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 
 /**
- * Many pages send on whoever opens them: to a sign-in, to another language, to their own first view. The agent is taken along, as
- * the user is.
+ * Many pages send their visitors on: to a sign-in, to another language, to their own first view. The agent is taken along, as the
+ * user is.
  */
 
 const POLL_MS = 50;
@@ -26,8 +26,8 @@ export function isHeld(record: NativeWorkbenchSurfaceRecord): boolean {
 }
 
 /**
- * Completes when the tab's document is ready, or when there is no use in waiting for it any longer. Who `acts` there waits for its
- * scripts too: before them buttons do nothing, and a form sends itself with the password in the address.
+ * Completes when the tab's document is ready, or when there is no use in waiting for it any longer. A call that `acts` there
+ * waits for its scripts too: before they have come, buttons do nothing, and a form sends itself with the password in the address.
  */
 export async function awaitDocument(
   record: NativeWorkbenchSurfaceRecord,

@@ -125,7 +125,7 @@ class PlainInput {
     const clicked = pressed.then(
       () => this.#release(method, button, point),
       async (error) => {
-        // It may have reached the page all the same.
+        // The press may have reached the page all the same.
         if (!(error instanceof DesktopBrowserError))
           await this.#release(method, button, point).catch(() => {});
         throw error;

@@ -78,7 +78,7 @@ function listTargets(manager: WorkbenchSurfaces, sessionKey: string): object[] {
     .map((record) => describeBrowserRecord(record));
 }
 
-/** Not in the page's queue: whoever needs the order holds it already. */
+/** Not in the page's queue: a caller that needs the order has its turn there already. */
 async function navigate(
   record: NativeWorkbenchSurfaceRecord,
   request: BrowserRequestOf<"open"> | BrowserRequestOf<"reload">,
@@ -94,7 +94,7 @@ async function navigate(
   const { commands, generation } = record.navigation;
   const navigating = navigateSurface(record.manager, { version, surfaceId, ...action }, { signal });
   const result = await navigating.catch((error): NativeWorkbenchResult => {
-    // One is the load itself, every further one a navigation of the page.
+    // The load itself raises the generation by one. Every further one is a navigation of the page.
     const hasGoneOn = record.navigation.generation > generation + 1;
     if (hasGoneOn && error instanceof DesktopBrowserError && error.code === "PAGE_CHANGED")
       return { ok: true };

@@ -49,7 +49,9 @@ const CHARACTER_KEYS: Readonly<Record<string, number>> = {
   "'\"": 222,
 };
 
-/** Null for anything but a known key or one character. A character's own code is that of another key, which would edit. */
+/**
+ * Null for anything but a known key or one character. A character's own code may be that of another key: "." would be "Delete".
+ */
 export function keyStrokeOf(key: string): KeyStroke | null {
   const named = Object.hasOwn(NAMED, key) ? NAMED[key] : undefined;
   if (named) return named;

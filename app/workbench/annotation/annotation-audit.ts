@@ -51,7 +51,7 @@ export type NativeWorkbenchAnnotationAuditEntry = {
   readonly cdpReady: boolean;
 };
 
-/** Writes the step down. What is observed never suffers from it. */
+/** Writes the step down, and never fails. */
 export function auditAnnotationPicker(
   record: NativeWorkbenchSurfaceRecord,
   phase: NativeWorkbenchAnnotationAuditEntry["phase"],

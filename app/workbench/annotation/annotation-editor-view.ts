@@ -28,7 +28,7 @@ const FOCUS_RETRIES_MS = [0, 32, 96];
 
 const OVERLAY_URL = `data:text/html;charset=utf-8,${encodeURIComponent(NATIVE_WORKBENCH_ANNOTATION_OVERLAY_HTML)}`;
 
-/** One note that is being written. Whoever has waited compares it with the view's present one. */
+/** One note that is being written. Work that has waited compares it with the view's present note. */
 export interface NativeWorkbenchAnnotationOverlayBinding {
   readonly annotationId: string;
   readonly port: Port;
@@ -86,7 +86,7 @@ export class NativeWorkbenchAnnotationOverlay {
     });
     owner.addView(this.view);
     this.ready = page.load(OVERLAY_URL);
-    // Whoever asks next gets a new one.
+    // The next note gets a new view.
     this.ready.catch(() => this.dispose());
     page.rendererGone.listen(() => {
       this.#binding?.fail("trusted-overlay-renderer-gone");
@@ -149,7 +149,10 @@ export class NativeWorkbenchAnnotationOverlay {
     if (hadFocus && hasChanged && this.#binding) this.focus(false);
   }
 
-  /** Gives the editor the keyboard, and its window too unless that stays where it is. Ends with the present note. */
+  /**
+   * Gives the editor the keyboard. With `activateOwner`, its window comes to the front for that. The attempts end with the
+   * present note.
+   */
   focus(activateOwner = true): void {
     const { clock, platform } = this.#manager.options;
     const binding = this.#binding;

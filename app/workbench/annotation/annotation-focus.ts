@@ -36,7 +36,7 @@ export async function focusAnnotation(
   assertCurrent();
 
   const objectGroup = `pellowmarsh-focus-${randomUUID()}`;
-  /** Asks right before the page is touched, and again once it has answered. */
+  /** Checks right before the command that the page is still the same, and again after its answer. */
   const command = async (method: string, parameters: object) => {
     const answer = recordOf(await record.channel.command(method, parameters, assertCurrent));
     assertCurrent();

@@ -23,7 +23,7 @@ export class ElementMark {
     this.#record = record;
   }
 
-  /** It is on an element that was found again, and goes by itself. */
+  /** The mark is on an element that was found again, and goes by itself. */
   get isPassing(): boolean {
     return this.#stopClock !== null;
   }
@@ -37,7 +37,7 @@ export class ElementMark {
     await this.#record.channel.command("Overlay.highlightNode", { ...node, highlightConfig }, beforeSend);
   }
 
-  /** Counted from the last wish: another one, which began at the same time, may have set the clock just now. */
+  /** The time counts from the last call: another one, which began at the same time, may have set the clock just now. */
   hideLater(): void {
     this.#stopClock?.();
     this.#stopClock = this.#record.manager.options.clock.after(PASSING_TIME_MS, () => this.hide());

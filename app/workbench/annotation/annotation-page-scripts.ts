@@ -4,8 +4,8 @@
  */
 
 /**
- * Forms and documents answer with a field of theirs for whatever name it has, also in this world. A field that is called
- * "previousElementSibling" would send us round in circles, so properties are read past them.
+ * In forms and documents, a field hides the property that has the same name, also in this world. A field that is called
+ * "previousElementSibling" would send us round in circles. So these read the true properties.
  */
 const READ_TRULY = `const read = (node, name) => Reflect.get(HTMLElement.prototype, name, node);
   const call = (node, name, ...own) => read(node, name).call(node, ...own);`;

@@ -25,7 +25,7 @@ export type CancelReason =
   | "surface-closed"
   | "debugger-detached";
 
-/** What a change of the picker has begun with. It may take effect as long as all of it still holds. */
+/** The state in which a change of the picker has begun. The change may take effect as long as all of that still holds. */
 export interface PickerTransition {
   readonly pickerEpoch: number;
   readonly documentGeneration: number;
@@ -162,7 +162,7 @@ export class AnnotationPicker {
       this.#tellState(failure === null ? reason : "reset-failed");
     }
     if (failure !== null) auditAnnotationPicker(record, "failed", "failed", "reset-failed", startedAt);
-    // Pages go on all the time, and hardly any of them while somebody writes a note.
+    // Pages go on all the time. The log only needs those that end a pick or a note.
     else if (isUnderway) auditAnnotationPicker(record, "cancelled", "cancelled", reason, startedAt);
     return failure;
   }
@@ -175,7 +175,7 @@ export class AnnotationPicker {
       try {
         await Promise.all([this.#setInspectMode("none"), this.frames.disarm()]);
       } catch (error) {
-        // What has gone meanwhile took its inspect mode along.
+        // A page that has gone meanwhile took its inspect mode with it.
         if (!this.#record.disposed && contents.devTools.isAttached) {
           failure = `The annotation picker could not be fully disabled: ${boundedAnnotationCdpError(error)}`;
         }

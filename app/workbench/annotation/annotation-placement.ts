@@ -29,8 +29,8 @@ const GAP = 8;
 const GROWN_HEIGHT = 180;
 
 /**
- * Places the editor that grows. It covers its element only when there is no room on any side; of one that has left the view it
- * stays at the edge where that went.
+ * Places the editor that grows. It covers its element only when there is no room on any side; when the element has left the view,
+ * the editor stays at the edge where it went.
  */
 export function placeAnnotationCard({
   anchor,

@@ -141,7 +141,7 @@ async function reject(
   auditAnnotationPicker(record, "selection-rejected", "failed", "selection-rejected");
   const action = "annotation-picker";
   manager.emit(record, "blocked-action", { action, reason: message.slice(0, 200) });
-  // In the document of the pick: the next one is no place to pick in unasked.
+  // Only in the document of the pick: in the next one, the user has not asked for the picker.
   const rearm = picker.begin(transition.documentGeneration);
   const { ok } = await picker.arm(rearm);
   if (ok || !picker.isCurrent(rearm)) return;

@@ -66,7 +66,7 @@ export class SurfaceAnnotation {
   showPage(): void {
     this.#hidesPage = false;
     const { rect, view } = this.#record;
-    // One that has no place in the window any more would come up where it was, over the Control UI.
+    // A page that has no place in the window any more would come up where it was, over the Control UI.
     if (isActiveAnnotationRecord(this.#record) && rect && !view.isVisible) {
       setPhysicalVisibility(this.#record, true);
     }

@@ -7,7 +7,7 @@ import { recordOf } from "../../core/record.ts";
 import { parseNativeWorkbenchSurfaceId } from "../native-workbench-surface-contract.ts";
 import type { SurfaceRect } from "../surface/surface-geometry.ts";
 
-/** On which the editor's page gets each new note, with a port of its own. */
+/** The channel on which the editor's page gets each new note, with a port of its own. */
 export const OVERLAY_CHANNEL = "pellowmarsh:workbench-annotation-overlay:init";
 /** In bytes of UTF-8. */
 export const NATIVE_WORKBENCH_ANNOTATION_BODY_MAX_BYTES = 16 * 1024;
@@ -204,7 +204,7 @@ export function parseAnnotationOverlayCopy(value: unknown): NativeWorkbenchAnnot
   return Object.fromEntries(texts) as NativeWorkbenchAnnotationOverlayCopy;
 }
 
-/** In one line; only then its length counts. */
+/** Makes one line of the text, and only then looks at its length. */
 function copyText(value: unknown): string {
   const text =
     typeof value === "string" ? value.replace(CONTROL_CHARACTERS, " ").replace(/\s+/g, " ").trim() : "";
@@ -246,7 +246,7 @@ export function isWithinBodyLimit(text: string): boolean {
   if (text.length > NATIVE_WORKBENCH_ANNOTATION_BODY_MAX_BYTES) return false;
   let bytes = 0;
   for (const character of text) {
-    // Half a pair becomes the replacement character, which has three bytes like its neighbours.
+    // Half a surrogate pair becomes the replacement character, which has three bytes like its neighbours.
     const point = character.codePointAt(0) ?? 0;
     bytes += point < 0x80 ? 1 : point < 0x800 ? 2 : point < 0x10000 ? 3 : 4;
   }
@@ -374,7 +374,7 @@ export interface AnnotationFocusRequest {
   readonly surfaceId: string;
   readonly targetRef: string;
   readonly locatorHint: string;
-  /** Of an artifact preview: the page below its origin, decoded, without the first slash. */
+  /** For an artifact preview: the page below its origin, decoded, without the first slash. */
   readonly pagePath?: string;
 }
 

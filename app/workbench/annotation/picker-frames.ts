@@ -2,7 +2,7 @@ import { inTime } from "../../core/clock.ts";
 import { recordOf } from "../../core/record.ts";
 import type { NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
 
-/** One that takes longer hangs, and no click gets through to it either. */
+/** A frame that takes longer hangs, and no click gets through to it either. */
 const FRAME_TIME_MS = 1000;
 
 const LEAVE = { autoAttach: false, waitForDebuggerOnStart: false, flatten: true };
@@ -45,7 +45,7 @@ export class PickerFrames {
     await this.#record.channel.command("Target.setAutoAttach", LEAVE);
   }
 
-  /** Also those inside others, which the engine only tells of once their parent has been asked. */
+  /** Also waits for frames inside others. The engine only tells of them once their parent has been asked. */
   async #allArmed(): Promise<void> {
     while (this.#arming.size > 0) await Promise.all(this.#arming);
   }
@@ -53,7 +53,7 @@ export class PickerFrames {
   #add(frame: string): void {
     this.#sessions.add(frame);
     const arming = this.#armFrame(frame)
-      // It has gone, or the picker is off again.
+      // The frame has gone, or the picker is off again.
       .catch(() => {})
       .finally(() => this.#arming.delete(arming));
     this.#arming.add(arming);

@@ -143,7 +143,9 @@ test("a preview sends no form to a site again before the user says so, also when
   }
 });
 
-/** Its script runs for ever, unless somebody ends it. Answers how often that and a reload have happened, in their order. */
+/**
+ * The page's script runs for ever, unless somebody ends it. Answers what was done so far: such ends and loads, in their order.
+ */
 function hang(): () => string[] {
   let wake = () => {};
   const isAwake = new Promise<void>((resolve) => {
@@ -335,7 +337,7 @@ describe("a working copy", () => {
     await bench.clock.advance(2000);
     expect(reloads()).toBe(1);
 
-    // It has arrived without a new document.
+    // The step back has arrived without a new document.
     bench.host.answers.devTools = () => ({});
     await bench.navigate("preview", "back");
     page.navigate(`${PREVIEW}/two.html#top`);

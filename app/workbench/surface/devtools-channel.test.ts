@@ -78,7 +78,7 @@ it("gives a page 5 s to answer before it is left, unless it waits for an answer 
 
   done.length = 0;
   const third = go("third");
-  // It has been silent since the first time.
+  // The page has been silent since the first time.
   for (const _ of [1, 2]) await bench.clock.advance(500);
   expect(await third).toEqual({ ok: true });
   const end = ["Runtime.evaluate", "Runtime.terminateExecution"];

@@ -9,7 +9,7 @@ beforeEach(() => {
 });
 
 describe("the slots for browser tabs", () => {
-  /** Its page takes its time to go after it was closed. */
+  /** The page takes its time to go after it was closed. */
   function closeSlowly(page: MemoryPage): () => void {
     page.close = () => {};
     return () => page.end();
@@ -226,7 +226,7 @@ it("goes back as often as its user presses, though the page answers late", async
   await press("forward", "forward");
   await settle();
   expect(bench.state("tab")).toMatchObject({ url: `${SITE}b`, pageState: "ready" });
-  // Whoever stops has changed their mind, also where the page hangs.
+  // A user who stops has changed their mind, also where the page hangs.
   for (const hang of [() => {}, () => bench.page("tab").unresponsive.raise()]) {
     hang();
     await press("back", "stop");

@@ -80,7 +80,7 @@ describe("where a page may go", () => {
     page.navigate("https://outside.test/missing");
     await settle();
     expect([page.url, page.isDestroyed]).toEqual(["https://outside.test/missing", false]);
-    // It is asked for its revisions where it was leased.
+    // The checks ask for the preview's revision at the address under which it was leased.
     expect(page.navigate(`${GATEWAY}/`)).toBe(false);
     page.navigationStarted.raise({ url: GATEWAY, isTopFrame: true, sameDocument: false });
     page.loadingChanged.raise();
@@ -90,7 +90,7 @@ describe("where a page may go", () => {
     await settle();
     expect(page.isDestroyed).toBe(false);
 
-    // Nobody has made the page, or takes what a form without an address sends to its own.
+    // There is no such page, or the server doesn't take what a form without an address sends to its own page.
     for (const [path, status] of [
       ["never-made", 404],
       ["index", 405],

@@ -65,14 +65,14 @@ it("opens one window for each press, and only soon after it", async () => {
   // An advert beside what the user has pressed takes nothing from it.
   expect(bench.page("tab").openWindow(`${SITE}advert`, null, true, false)).toBeNull();
   expect(bench.page("tab").openWindow(POPUP, null, true, true)).not.toBeNull();
-  // Nor may the page to which the press has led.
+  // The page to which the press has led may not open one either.
   bench.page("tab").click();
   bench.page("tab").navigate(`${SITE}next`);
   await settle();
   expect(bench.page("tab").openWindow(POPUP)).toBeNull();
   bench.page("tab").click();
   await bench.clock.advance(5001);
-  // Whoever sets the system's clock makes no press a newer one.
+  // A change of the system's clock makes no press a newer one.
   bench.clock.shiftWall(-3600_000);
   expect(bench.page("tab").openWindow(POPUP)).toBeNull();
   const advert = navigationPolicy(`${SITE}advert`);
@@ -249,7 +249,7 @@ it("loads the answer to a form again only if the user wants that, and never for 
   await expect(bench.manager.navigateSurface(request, { signal })).rejects.toMatchObject({
     code: "NAVIGATION_BLOCKED",
   });
-  // Whoever presses twice is asked once, and the answer counts.
+  // A user who presses twice is asked once, and the answer counts.
   const questions = bench.host.asked("askUser").length;
   let agree = (_button: number) => {};
   bench.host.answers.askUser = () => new Promise((resolve) => (agree = resolve));

@@ -14,7 +14,7 @@ import {
 
 const TEXT_HEIGHT = { least: 20, most: 180 };
 const CARD_BORDER = 2;
-/** What an input method still works on. */
+/** The code of a key that an input method still works on. */
 const COMPOSING_KEY = 229;
 const IDLE: NativeWorkbenchAnnotationEditorState = { batchCount: 0, busy: false };
 
@@ -290,7 +290,7 @@ function label(element: HTMLElement, text: string): void {
   element.title = text;
 }
 
-/** As high as what is written, which is only known after the field has been made small. */
+/** Makes the field as high as its text. That height is only known after the field has been made small. */
 function fitText(body: HTMLTextAreaElement): void {
   const { scrollTop } = body;
   body.style.height = "0";
