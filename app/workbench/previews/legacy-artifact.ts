@@ -21,7 +21,7 @@ export async function configureLegacySession(
 ): Promise<void> {
   const { contents, handle, previewSession } = record;
   if (handle === null) throw new Error("The native Workbench artifact handle is missing.");
-  // Whoever made the request may still write into its buffer.
+  // The caller may still write into its buffer.
   const document = bytes.slice();
   const isWithinBudget = subresourceBudget();
   previewSession.setRules(artifactRules(allowRemoteResources, isWithinBudget));

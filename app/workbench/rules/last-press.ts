@@ -11,7 +11,7 @@ const DOWNLOADS_OF_PRESS = 10;
 /** The user's last press in a page, and what the page may still do for that reason. */
 export class LastPress {
   readonly #clock: Clock;
-  /** Of a key or a mouse button. */
+  /** When a key or a mouse button was last pressed. */
   #lastTrustedGestureAt = Number.NEGATIVE_INFINITY;
   #hasWindowLeft = false;
   #downloads = 0;
