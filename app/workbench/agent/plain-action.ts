@@ -3,7 +3,7 @@ import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
 import type { BrowserPointer, BrowserPointerUpdate, CurrentCheck } from "../../browser/driver/page-driver.ts";
 import { findPlace, isReachedAt, type PlainPlace, prepareElement } from "../../browser/in-page.js";
 import { recordOf } from "../../core/record.ts";
-import type { PlainElementAnchor, NativeWorkbenchSurfaceRecord } from "../surface-record.ts";
+import type { NativeWorkbenchSurfaceRecord, PlainElementAnchor } from "../surface-record.ts";
 import { keyStrokeOf } from "./plain-keys.ts";
 
 type ActRequest = BrowserRequestOf<"act">;
