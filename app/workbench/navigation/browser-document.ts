@@ -170,16 +170,19 @@ async function settle(
     await Promise.race([loading, load.ended]);
     if (load.isCurrent && record.navigation.arrived()) reapplyActiveBounds(record.manager, record.owner);
   } catch (error) {
-    // The engine says ERR_ABORTED for many different ends. So the order of these questions matters: each one is only about the
-    // ends that those above it have left.
-    if (load.cancelled) {
+    const throwIfCancelled = async () => {
+      if (!load.cancelled) return;
       if (!signal?.aborted) await afterUnloadAnswer(record);
       throw navigationCancelled(record);
-    }
+    };
+    // The engine says ERR_ABORTED for many different ends. So the order of these questions matters: each one is only about the
+    // ends that those above it have left.
+    await throwIfCancelled();
     const hasNewDocument = record.documentCount > documentCount;
     if (hasNewDocument && isOnlyCutShort(record, load, error)) return;
     const mayBeFile = mayStillBeDownload(record, load, error);
     const failure = mayBeFile ? await handover(record.manager, load, error) : error;
+    await throwIfCancelled();
     if (load.isCurrent && load.downloadAccepted) return restoreBrowserDocumentAfterDownload(record);
     if (hasLedNowhere(record, load, failure) && stayOnDocument(record, load)) return;
     throw failureForCaller(record, load, url, failure);
