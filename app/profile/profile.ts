@@ -25,7 +25,7 @@ export type Profile = ReturnType<typeof createProfile>;
  * - `credential`: the record of the user's choice; `secret-storage.ts` encrypts and decrypts its keys
  * - `config-toml`: the gateway's file: read line by line, written without touching what is not ours
  * - `settings`: from what the user saves to both files, and back at the next start
- * - `recovery`: the runtime that looks at a profile and changes it, and how a start does without
+ * - `recovery`: the runtime that looks at a profile and changes it, and the quick check that is enough for most starts
  */
 export function createProfile(
   ground: Ground,

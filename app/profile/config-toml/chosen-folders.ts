@@ -11,7 +11,7 @@ export function chosenFolders(values: ChosenFolders | Readonly<Record<string, un
   return Object.fromEntries(KEYS.filter((key) => isNamed(values[key])).map((key) => [key, values[key]]));
 }
 
-/** Each is read by itself: what else the text holds may be damaged. */
+/** Reads each key by itself: the rest of the text may be damaged. */
 export function chosenFoldersIn(config: string): ChosenFolders {
   const values = tomlPreamble(config).map((lines) => {
     if (!KEYS.some((key) => key === lines[0]?.key)) return {};

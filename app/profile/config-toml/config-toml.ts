@@ -44,7 +44,7 @@ export interface DesktopConfigChange {
   readonly consentOverride?: DesktopTelemetryConsent | null;
   readonly routerWriteIntent?: RouterWriteIntent;
   readonly primaryChange?: DesktopPrimaryProviderChange | null;
-  /** What was refused in a file that this one takes the place of. */
+  /** The refusals of a file that this one replaces. */
   readonly refusals?: readonly PrivacyRefusal[];
 }
 
@@ -124,8 +124,8 @@ export function renderUnconfiguredDesktopConfig(
 }
 
 /**
- * Whether the file has no model service yet, and its router is off only because the seed says so: nobody has chosen that.
- * Whatever else was changed since tells nothing about either.
+ * Whether the file still says what `renderUnconfiguredDesktopConfig` wrote: no model service, and a router that is off because
+ * nobody has chosen yet. Other parts of it may have changed.
  */
 export function isUnconfiguredDesktopConfig(config: TomlTable): boolean {
   const { enabled, ...more } = tomlTableOf(config[ROUTER_TABLE]);
@@ -174,8 +174,8 @@ function ensembleConfigTomlLines(credential: DesktopCredential): string[] {
 }
 
 /**
- * The tables of others, in the order of the file. A comment right above a header belongs to that table, except below the
- * router's, which is copied with all that follows it.
+ * The tables of others, in the order of the file. A comment right above a header belongs to that table, except below the router's
+ * table, which is copied with all comments up to the next header.
  */
 function foreignConfigSectionLines(raw: string): string[] {
   const lines: string[] = [];
@@ -191,7 +191,7 @@ function foreignConfigSectionLines(raw: string): string[] {
   return withoutTrailingBlankLines(lines);
 }
 
-/** Others' assignments before the first table. One into a table of ours would define that table twice. */
+/** The assignments of others before the first table. None may set a key of our tables: that would define the table twice. */
 function foreignPreambleStatements(raw: string): TomlLine[][] {
   return tomlPreamble(raw).filter(([first]) => {
     if (!first || first.key === null) return false;

@@ -67,8 +67,8 @@ export function lacksOnlyKey(text: string): boolean {
 }
 
 /**
- * The file without an `api_key` and a variable that brings none. Also empty ones keep the gateway from the key that it is given,
- * and so they stay in a file that names no service.
+ * The file without its own `api_key`, and without an `api_key_env` that can't bring a key. Even when they are empty, they keep
+ * the gateway from using the key that it is given. A file that names no service keeps them for that reason.
  */
 export function withoutOwnKey(text: string): string {
   const llm = readTomlTable(text, "llm") ?? {};

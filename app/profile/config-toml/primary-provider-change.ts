@@ -60,11 +60,11 @@ export interface DesktopPrimaryProviderChangeOptions {
   readonly requestedRouter: DesktopRouterUpdate;
   /** Given only when the request named a routing mode. */
   readonly requestedMode?: ModelRoutingMode;
-  /** The credential speaks of another provider. Then its routes may still stand in a file that names this one already. */
+  /** The credential names another provider, whose routes may still stand in a file that names the new one already. */
   readonly followsOther?: boolean;
 }
 
-/** Null when the file already names this provider, or none: an ordinary save does then. */
+/** Null when the file already names this provider, or none: an ordinary save is enough then. */
 export function prepareDesktopPrimaryProviderChange(
   options: DesktopPrimaryProviderChangeOptions,
 ): DesktopPrimaryProviderChange | null {

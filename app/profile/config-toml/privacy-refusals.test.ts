@@ -13,7 +13,7 @@ test.each<[string, readonly PrivacyRefusal[]]>([
     ["reliability", "growth"],
   ],
   ["[llm]\ndisable_network_observability = true", []],
-  // Damaged ones: by the refusal itself, before it and after it.
+  // Damaged texts: the damage is in the refusal itself, before it, or after it.
   [
     "[privacy]\ndisable_network_observability = True\nproduct_analytics_enabled = False",
     ["network_reporting", "growth"],

@@ -9,7 +9,7 @@ import { readTomlTable } from "./toml-scanner.ts";
 import { isToml } from "./toml-text.ts";
 
 const TABLE = "privacy";
-/** The keys of the table, and the one value with which each of them allows. */
+/** The keys of the table, each with the one value that allows its kind of reporting. */
 const SWITCHES = {
   network_reporting: { key: "disable_network_observability", allows: "false" },
   reliability: { key: "reliability_diagnostics_enabled", allows: "true" },
@@ -39,7 +39,7 @@ function settingsOf(config: string): Setting[] {
   return Object.entries(table).map(([name, value]) => [name, typeof value === "boolean" ? `${value}` : ""]);
 }
 
-/** Whatever looks like one, since headers and brackets tell nothing any more. */
+/** Everything that looks like one of our settings: in a damaged text, headers and brackets tell nothing. */
 function settingsOfDamagedText(config: string): Setting[] {
   const keys = REFUSALS.map((refusal) => SWITCHES[refusal].key).join("|");
   const assignments = new RegExp(`(?<![\\w-])(${keys})["']?[ \\t]*=[ \\t]*([^\\s,}]*)`, "gi");

@@ -6,7 +6,7 @@ import { LAST_CONFIG_FILE } from "../recovery/startup-preflight.ts";
 
 /**
  * Replaces `config.toml` alone, for which the engine has no command. The caller sees to it that no gateway runs. The copy from
- * which the engine repairs a damaged file says the same from then on, or a repair would undo the change.
+ * which the engine repairs a damaged file is replaced, too: otherwise a repair would undo the change.
  */
 export async function replaceDesktopConfig(
   { home }: Pick<DesktopProfilePaths, "home">,

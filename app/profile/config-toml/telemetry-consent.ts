@@ -7,7 +7,7 @@ import { desktopTomlStructure, type TomlLine, tomlPathRoot } from "./toml-scanne
 export interface TelemetryScopeConsent {
   /** Null when the user made no choice. */
   readonly enabled: boolean | null;
-  /** Only of a grant, like the time. */
+  /** The notice that the user has agreed to. Without a grant it is null, like the time. */
   readonly noticeVersion: string | null;
   readonly consentedAtUtc: string | null;
 }

@@ -106,7 +106,7 @@ export function normalizeDesktopCredential(parsed: unknown): DesktopCredential {
   const routerTiers = normalizeRouterTiers(stored.routerTiers, defaultRouterTiers(provider, routerMode));
   const ownTiers = tiersOfProvider(provider, routerTiers);
   const routerPresetBinding = normalizeRouterPresetBinding(stored.routerPresetBinding);
-  // One that this version doesn't know passes through, as providers do.
+  // A search service that this version doesn't know stays, like an unknown provider.
   const searchProvider = text(stored.searchProvider).trim().toLowerCase() || DEFAULT_SEARCH_PROVIDER;
   const importTransactionId = isImportTransactionId(stored.importTransactionId)
     ? stored.importTransactionId
@@ -140,7 +140,7 @@ export function normalizeDesktopCredential(parsed: unknown): DesktopCredential {
   };
 }
 
-/** Older versions had other words for plain keys, which can be told by what they hold. */
+/** Older versions had other words for plain keys. The stored values tell: they are the base64 of readable texts. */
 function encryptionOf(stored: Readonly<Record<string, unknown>>): string {
   const word = text(stored.encryption).trim();
   if (word === "safeStorage") return word;

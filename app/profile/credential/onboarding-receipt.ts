@@ -6,7 +6,7 @@ export interface DesktopOnboardingReceipt {
   readonly completed_at_utc: string;
 }
 
-/** True for the canonical form with milliseconds alone: formatting the instant must give the same text back. */
+/** True only for the canonical form with milliseconds: formatting the instant must give the same text back. */
 export function isUtcTimestamp(value: unknown): value is string {
   if (typeof value !== "string" || !/^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/.test(value)) return false;
   const time = Date.parse(value);

@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { posix, win32 } from "node:path";
 
-/** Not everybody takes these for white space. */
+/** The runtime and this program don't agree whether these are white space. */
 const DISPUTED_SPACES = "\u001c\u001d\u001e\u001f\u0085\ufeff";
 
 export interface PathSystem {

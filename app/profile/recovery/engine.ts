@@ -1,6 +1,6 @@
 /**
- * Runs the gateway runtime's other modes, which look at the profile, repair it and replace it. Whoever waits for one hears
- * of its end only when the process has really gone: until then it may write.
+ * Runs the gateway runtime's other modes, which look at the profile, repair it and replace it. `run` completes only when the
+ * process has really gone: until then it may write.
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import type { Clock } from "../../core/clock.ts";
@@ -16,23 +16,23 @@ const ENGINE_HARD_KILL_AFTER_MS = 5_000;
 const ERROR_OUTPUT_LIMIT = 16 * 1024;
 
 export interface EngineCommand {
-  /** What follows the runtime's own words. */
+  /** The command with its options. They follow the runtime's own arguments. */
   readonly words: readonly string[];
   /** Names the command in the log. */
   readonly name: string;
   /** Begins the texts of its failures. */
   readonly subject: string;
   readonly isMutating: boolean;
-  /** It serves nobody and contacts nobody. */
+  /** The command opens no server, and contacts none. */
   readonly isOffline: boolean;
   readonly input?: string;
   /** Without one, the command may take as long as it needs. */
   readonly timeoutMs?: number;
-  /** In place of the text that the subject gives. */
+  /** What the failure says after a time-out, in place of the subject and "timed out". */
   readonly timeoutText?: string;
   /** In characters of the decoded output. */
   readonly outputLimit: number;
-  /** It changes too much to be ended for its output: what it prints beyond the limit is passed over. */
+  /** The command changes too much to be stopped half-way. When it prints too much, it fails only after its end. */
   readonly mayFinish?: true;
 }
 
@@ -91,7 +91,7 @@ export class Engine {
   }
 }
 
-/** What a command's one document says. Without a valid one, a bad exit status says more than a parser that knows no code. */
+/** What a command's one document says. If it isn't valid, the failure names a bad exit status, unless the parser's has a code. */
 export function readDocument<T>(
   { code, output }: EngineEnd,
   { subject }: Pick<EngineCommand, "subject">,
@@ -166,7 +166,7 @@ function followEngine(
       if (isOversized) reject(new Error(`${subject} output exceeded its limit.`));
       else resolve({ code, output, errorOutput });
     });
-    // An engine that ends early is judged by its output.
+    // An engine that ends early doesn't read its input. That is no failure: its output counts.
     child.stdin?.on("error", () => {});
     child.stdin?.end(command.input);
   });

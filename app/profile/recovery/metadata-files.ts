@@ -45,7 +45,7 @@ export class MetadataFiles {
     return status;
   }
 
-  /** The same, for what may change without harm. */
+  /** The same, but nothing is remembered: for files that may change without harm. */
   peek(path: string): FileStatus | null {
     try {
       return this.#status(path);

@@ -2,15 +2,15 @@ import { statfsSync } from "node:fs";
 import type { StartupFailureCode } from "../../core/boot-state.ts";
 import { DesktopStartupError, startupFailureCode } from "../../core/startup-error.ts";
 
-/** Less than that holds no profile's next change. */
+/** With less room than this, the next change of a profile fails. */
 const FULL_BYTES = 256 * 1024;
 
-/** Why the profile could not be changed, where that can be told apart. A full disk shows at the disk: no engine tells of it. */
+/** Why the profile could not be changed, if there is a code for it. No engine reports a full disk, so this looks at the disk. */
 export function profileFailureCode(failure: unknown, userDataDir: string): StartupFailureCode | undefined {
   return startupFailureCode(failure) ?? (isDiskFull(failure, userDataDir) ? "disk_full" : undefined);
 }
 
-/** The failure, or what the user can do about it when the disk is full: nobody learns that from an exit status. */
+/** The failure itself. When the disk is full, one that tells the user to make room: an exit status doesn't say that. */
 export function orDiskFull<Failure>(failure: Failure, userDataDir: string): Failure | DesktopStartupError {
   if (startupFailureCode(failure) || !isDiskFull(failure, userDataDir)) return failure;
   const message = "The disk is full. Make some room, then try again.";
@@ -18,7 +18,7 @@ export function orDiskFull<Failure>(failure: Failure, userDataDir: string): Fail
 }
 
 function isDiskFull(failure: unknown, folder: string): boolean {
-  // The user's share of it may be used up before the disk is.
+  // The user's quota may be used up before the disk is full.
   if (failure instanceof Error && "code" in failure && /^(ENOSPC|EDQUOT)$/.test(String(failure.code)))
     return true;
   try {

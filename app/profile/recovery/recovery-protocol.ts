@@ -32,7 +32,7 @@ export interface RecoveryProtocolResult {
   readonly transaction_id: string | null;
   readonly revision: number;
   readonly detail: string | null;
-  /** Why the engine gave no verdict, where that can be told apart. Never from the engine itself. */
+  /** Why the engine gave no verdict, if there is a code for that. The engine itself never sends this field. */
   readonly failure?: StartupFailureCode;
 }
 
@@ -140,7 +140,7 @@ export function recoveryFailureResult(
   };
 }
 
-/** The latest result, for whoever shows or repairs the profile's state. */
+/** The latest result, for the rooms that show or repair the profile's state. */
 export interface RecoveryState {
   /** Null after a start that needed no inspection. */
   recoveryInspection: RecoveryProtocolResult | null;

@@ -18,7 +18,7 @@ const SUPPORTED_CONFIG_VERSION = 2n;
 
 /** In the home: the text of `config.toml` from which the engine restores a damaged one. */
 export const LAST_CONFIG_FILE = join("state", "config.toml.last");
-/** In the user-data directory: what `config.toml` has still to go on refusing. */
+/** In the user-data directory: the user's refusals that `config.toml` has still to take over. */
 export const KEPT_REFUSALS_FILE = "desktop-kept-refusals.json";
 
 /** With one of these the runtime chooses its directories differently. */
@@ -162,7 +162,7 @@ function inspect(
 
 function inspectConfiguration(files: MetadataFiles, home: string, system: PathSystem) {
   const raw = files.readText(join(home, "config.toml"), CONFIG_MAX_BYTES);
-  // As a power cut leaves it. One that was emptied on purpose holds a blank line at least.
+  // A power cut can leave the file empty. One that was emptied on purpose holds a blank line at least.
   check(raw !== "" || !files.status(join(home, LAST_CONFIG_FILE))?.size, "config_emptied");
   check(!mayNeedRuntimeTomlParser(raw), "runtime_toml_syntax");
   // A float such as 2.0 must stay apart from the integer 2.

@@ -36,9 +36,9 @@ export interface KeptRefusalsDeps {
 }
 
 /**
- * Has the user's refusals outlive the `config.toml` that says so, when a repair or an import puts another one in its place.
- * They are noted before, and carried over once the profile is whole again, by whoever finds the note: a process that is
- * killed in between loses none.
+ * Keeps the user's refusals when a repair or an import replaces the `config.toml` that holds them. They are noted in a file
+ * before that, and carried over once the profile is whole again. If the process is killed in between, the next start finds the
+ * note.
  */
 export class KeptRefusals {
   readonly #deps: KeptRefusalsDeps;
@@ -62,29 +62,30 @@ export class KeptRefusals {
   }
 
   /**
-   * Before somebody replaces the whole profile, also when nothing is refused: the new one may have no `config.toml` at all.
+   * For an operation that is about to replace the whole profile, also when nothing is refused: the new one may have no
+   * `config.toml` at all.
    */
   async noteAll(): Promise<void> {
     await this.#write(await this.current());
   }
 
-  /** Before a start that may repair `config.toml` or merge another one into it. That it is damaged refuses nothing. */
+  /** For a start that may repair `config.toml`, or merge another one into it. The damage itself refuses nothing. */
   async noteThoseOfConfig(): Promise<void> {
     const config = await readTextOnceFree(this.#deps.profiles.configPath).catch(() => "");
     const refusals = refusalsOf(refusalsIn(config), await this.#noted());
     if (refusals.length > 0) await this.#write(refusals);
   }
 
-  /** Whether the profile has still to take some over. Those that it has kept anyway are forgotten. */
+  /** Whether the profile has still to take noted refusals over. When it holds them all anyway, the note is deleted. */
   async areDue(): Promise<boolean> {
     if (!existsSync(this.#path)) return false;
     const refusals = await this.#noted();
     const config = await readFile(this.#deps.profiles.configPath).catch(() => null);
-    // Nobody can edit such a text, and nothing is reported as long as it stands there.
+    // A text that is not UTF-8 can't be edited, and nothing is reported as long as it stands there.
     if (config && !isUtf8(config)) return false;
     const text = config?.toString();
     if (text === undefined || withRefusals(text, refusals) !== text) return true;
-    // Where that is not possible, the next start tries again.
+    // If the note can't be deleted, the next start tries again.
     await rm(this.#path, { force: true }).catch(() => {});
     return false;
   }
@@ -116,7 +117,7 @@ export class KeptRefusals {
     await atomicWriteFile(this.#path, `${JSON.stringify({ version: 1, refusals })}\n`, 0o600);
   }
 
-  /** The profile that was imported has no `config.toml`. Without a credential, the set-up begins one. */
+  /** The imported profile has no `config.toml`. Without a credential, the next start makes one, which takes the refusals over. */
   async #beginConfig(refusals: readonly PrivacyRefusal[]): Promise<void> {
     const { credentials, locale, profiles, transaction, unansweredSetup } = this.#deps;
     const credential = await credentials.loadDesktopCredential().catch(() => null);

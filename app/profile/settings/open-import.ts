@@ -11,8 +11,8 @@ export interface OpenImport {
 }
 
 /**
- * What the settings begin with. While an import waits for its key, a credential from before it speaks of a service that has been
- * replaced: that of the imported profile stands in its place.
+ * The credential that the settings start from. While an import waits for its key, the saved one is for a service that has been
+ * replaced. Then one for the imported service takes its place.
  */
 export function credentialSinceImport(
   saved: DesktopCredential | null,
@@ -23,8 +23,8 @@ export function credentialSinceImport(
 }
 
 /**
- * In an imported profile, the Control UI chooses the service, in `config.toml`. A key stays with the service that it was given
- * for: whoever is shown that one would give its next key to another.
+ * In an imported profile, the Control UI chooses the service, in `config.toml`. So the settings have to show that service:
+ * otherwise the user's next key would be meant for the old one, and go to the new one. A saved key stays with its own service.
  */
 function withServiceOfFile(saved: DesktopCredential, config: string | null): DesktopCredential {
   if (saved.configAuthority !== "profile" || config === null) return saved;
@@ -39,7 +39,9 @@ function withServiceOfFile(saved: DesktopCredential, config: string | null): Des
   };
 }
 
-/** For a profile without a credential: that of the service that its `config.toml` names. Null when more than the key is missing. */
+/**
+ * For a profile without a credential: one for the service that its `config.toml` names. Null when more than the key is missing.
+ */
 export function lackingItsKey(config: string | null, open: OpenImport | null): DesktopCredential | null {
   const imported = importedCredential(config, open);
   if (imported || config === null || !lacksOnlyKey(config)) return imported;

@@ -26,7 +26,7 @@ export function changesReporting(payload: DesktopSettingsPayload): boolean {
   return carriesTelemetryConsentChoice(payload) || Object.hasOwn(payload, "disableNetworkObservability");
 }
 
-/** The same for one that is about nothing else. */
+/** Whether the request changes reporting, and nothing else. */
 export function namesOnlyReporting(payload: DesktopSettingsPayload): boolean {
   const names = settingsNamedIn(payload);
   return names.length > 0 && names.every((name) => changesReporting({ [name]: true }));

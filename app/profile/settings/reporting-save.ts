@@ -23,8 +23,8 @@ export interface ReportingSaveDeps {
 }
 
 /**
- * Saves a request about nothing but reporting. It needs no model service and no key, so that everybody can refuse: whoever uses
- * the maker's account, has set nothing up yet, or has lost the key to their keys. Answers the credential, if there is one.
+ * Saves a request about nothing but reporting. It needs no model service and no key, so that all users can refuse: also those who
+ * use the maker's account, have set nothing up yet, or can't open their keychain. Answers the credential, if there is one.
  */
 export async function saveReporting(
   deps: ReportingSaveDeps,

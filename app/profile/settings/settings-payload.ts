@@ -32,7 +32,7 @@ export function settingsNamedIn(payload: DesktopSettingsPayload): string[] {
 const KEYS = ["apiKey", "searchApiKey"];
 const TEXTS = ["provider", "model", "baseUrl", "searchProvider", ...KEYS];
 
-/** Drops texts that are none, and fields without a value: a page that leaves a choice open has not made it. */
+/** Drops text fields that hold something else, and fields without a value: a page that leaves a choice open has not made it. */
 export function parseDesktopSettingsPayload(value: unknown): DesktopSettingsPayload {
   const payload = recordOf(value);
   if (!payload) throw new Error("Desktop settings request is invalid.");
@@ -55,7 +55,7 @@ function withoutUnseen(text: string): string {
   return text.replace(/(?![\u200c\u200d])[\p{Cc}\p{Cf}]/gu, "");
 }
 
-/** No request can carry a key with such characters. And out of a settings file, it comes with its quotes. */
+/** Drops the characters that no request can carry, and the quotes of a key that was copied out of a settings file. */
 function keyIn(text: string): string {
   return text.replace(/[\p{Cc}\p{Cf}]/gu, "").replace(/^\s*[\p{QMark}`](.*)[\p{QMark}`]\s*$/u, "$1");
 }

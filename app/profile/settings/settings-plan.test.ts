@@ -213,7 +213,7 @@ test("a file without routes gets those of the provider that is chosen, also when
     expect(fields).toMatchObject({ modelRoutingMode: "tervane_router", routerTiers: ladder });
     expect(primaryChange?.routerLines).toContain("[tervane_router.tiers.c1]");
   }
-  // As earlier versions have left them.
+  // Earlier versions could leave a credential without tiers.
   const stuck = {
     ...normalizeDesktopCredential({ provider: "gemini", modelRoutingMode: "direct" }),
     routerTiers: {},
@@ -221,7 +221,7 @@ test("a file without routes gets those of the provider that is chosen, also when
   const off = file("gemini", "own", "[tervane_router]\nenabled = false\n");
   const { fields } = plan(stuck, { modelRoutingMode: "tervane_router" }, off);
   expect(fields).toMatchObject({ routerTiers: ladder });
-  // Nor does anything stand in the way of a service without a ladder.
+  // A service without a ladder can be chosen, too.
   const local = plan(null, { provider: "ollama", model: "m" }, file("anthropic", "own"));
   expect(local.fields).toMatchObject({ provider: "ollama", model: "m", modelRoutingMode: "direct" });
 });
@@ -239,7 +239,7 @@ test("whoever ends an ensemble, or goes back to the file's provider, gets no rou
   expect(() => plan(cindervault, request, config)).toThrow("Saved Router tiers use another provider.");
   expect(() => plan(routed, { provider: "cindervault", ...request }, config)).toThrow("Saved Router tiers");
   expect(plan(cindervault, { searchProvider: "brave" }, config).fields.model).toBe("own");
-  // Nor whoever changes something else, once the file has another provider's routes.
+  // Another change gets none either, when the file has another provider's routes.
   const imported = (router: string) => () =>
     plan(direct, { searchProvider: "brave" }, file("openrouter", "own", router + foreign)).fields;
   expect(imported("")).toThrow("Saved Router tiers");

@@ -85,8 +85,8 @@ export class SettingsTransaction {
   }
 
   /**
-   * Commits a change, and answers the credential that it has saved. The caller holds a writer slot. With a pause, a
-   * gateway of ours is stopped, also one that is started meanwhile, with the old keys; without one, none may run.
+   * Commits a change, and answers the credential that it has saved. The caller holds a writer slot. With a pause, a gateway of
+   * ours is stopped, also one that starts meanwhile with the old keys. Without a pause, none may run.
    */
   async applyDesktopSettingsPair(
     profile: DesktopProfilePaths,
@@ -189,8 +189,8 @@ export class SettingsTransaction {
   }
 
   /**
-   * An engine that has ended half-way may have committed the pair, and then refuses every other until somebody finishes
-   * that one. Fails with its failure when nothing was committed.
+   * An engine that has ended half-way may have committed the pair. Then it refuses every other pair until this one is finished.
+   * Fails with the given failure when nothing was committed.
    */
   async #finishSettingsPair(
     profile: DesktopProfilePaths,
@@ -213,7 +213,7 @@ export class SettingsTransaction {
   async #isServed(): Promise<boolean> {
     const { gateway } = this.#deps;
     const { url, owned } = gateway.gatewayState;
-    // Who answers on the port of a gateway of ours that has crashed serves another profile.
+    // If a gateway of ours has crashed, what answers on its port now serves another profile.
     if (!url || (owned && !gateway.hasLiveGatewayProcess())) return false;
     return gateway.healthCheck(url);
   }
@@ -262,7 +262,7 @@ export class SettingsTransaction {
   /** Looks at the profile after a failed commit, and shows the boot page when only the user can repair it. */
   async #needsRecovery(profile: DesktopProfilePaths): Promise<boolean> {
     const inspection = await this.#deps.runner.inspectDesktopProfile(profile);
-    // What could not be looked at is for the gateway's return to judge, which closes no web page for it.
+    // A look that has failed proves nothing: the gateway comes back and judges by itself, and the user's web pages stay open.
     if (!this.#isActive(profile) || inspection.stable_code === INSPECTION_FAILED) return false;
     const isRequired = inspection.outcome === "recovery_required";
     if (isRequired) this.#deps.restoreMainWindowToBootPage();

@@ -28,7 +28,7 @@ import { UnansweredSetupFile } from "./unanswered-setup.ts";
 const KEY = "sk-very-secret";
 const IMPORTED = { provider: "anthropic", model: "m", baseUrl: "", apiKeyEnv: "", apiKey: "" };
 const IMPORT = "0b0e6f3e-6f5b-4b52-9d0a-2b6f2f9d7a11";
-/** Of an installation that named no provider. */
+/** An import from an installation that named no provider. */
 const OPEN_IMPORT: OpenImport = { phase: "needs-setup", provider: "", committedTransactionId: IMPORT };
 
 /** A gateway that a test starts and stops by hand, with its real return. */
@@ -116,9 +116,9 @@ class Settings {
   /** What an import has left open. */
   pendingSetup: OpenImport | null = null;
   readonly commands: string[] = [];
-  /** Runs before the engine has begun with it. */
+  /** Runs before the engine begins with a command. */
   onCommand: (command: string) => unknown = () => {};
-  /** What became of the record of consent, by which reports are collected. */
+  /** What was written to the consent mirror, which decides whether reports are collected. */
   readonly consent: string[] = [];
   readonly restoreMainWindowToBootPage = vi.fn();
   readonly secrets: SecretStorage;
@@ -750,7 +750,7 @@ members = [{ model = "a" }] # two of them, some day
     await save.saveDesktopSettings({ searchProvider: "brave", searchApiKey: "search" });
     expect(settings.config).toMatchObject({ search_provider: "brave", llm: { model: "own" } });
 
-    // The gateway would prefer such a line to the key that it is given, in an imported profile also later.
+    // The gateway would prefer an `api_key` in the file to the key that it is given, so each new key removes it.
     settings.pendingSetup = null;
     rmSync(profile.credential);
     const imported = { ...IMPORTED, provider: "openrouter" };
@@ -780,7 +780,7 @@ members = [{ model = "a" }] # two of them, some day
     ];
     expect(keys).toEqual(["", "s"]);
     expect(onboarding.onboardingPromptProfileKey).toBeNull();
-    // Nor somebody who has put it off, each time that the gateway comes back.
+    // A user who has put it off isn't asked again each time that the gateway comes back.
     settings.usesAccount = false;
     onboarding.hasAnswered = true;
     expect(await startup.prepareDesktopStartupConnection()).toBeNull();

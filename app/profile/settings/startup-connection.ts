@@ -37,7 +37,7 @@ export interface StartupConnectionDeps {
     freshOnboardingProfileKey: string | null;
     onboardingPromptProfileKey: string | null;
     readonly forceOnboardingOnNextStartup: boolean;
-    /** In this run, and since an operation has last changed the profile. */
+    /** The user has answered in this run, and no operation has changed the profile since. */
     readonly hasAnswered: boolean;
   };
   readonly unansweredSetup: Pick<UnansweredSetupFile, "read" | "write">;
@@ -47,7 +47,7 @@ export interface StartupConnectionDeps {
 
 export class StartupConnection {
   readonly #deps: StartupConnectionDeps;
-  /** What this run leaves open stands in its marks. The file tells of the run before. */
+  /** The file of the unanswered set-up tells of the run before, and counts only once. After that, `onboarding` knows. */
   #knowsLastRun = false;
 
   constructor(deps: StartupConnectionDeps) {
@@ -59,9 +59,9 @@ export class StartupConnection {
     const { accounts, credentials, onboarding, profiles, secrets, unansweredSetup } = this.#deps;
     const pendingSetup = await this.#deps.loadPendingMigrationProviderSetup();
     const saved = await credentials.loadDesktopCredential();
-    // Its key is for the service from before the import.
+    // The saved key is for the service from before the import.
     const credential = saved && pendingSetup ? { ...saved, encryptedApiKey: "" } : saved;
-    // With the account's models, nobody has to give one for what was imported.
+    // With the account's models, the imported service needs no key.
     const awaitsSetup = pendingSetup !== null && !(await accounts.isModelSource());
     const isEncrypted = credential?.encryption === "safeStorage";
     const holdsKey = Boolean(credential?.encryptedApiKey || credential?.encryptedSearchApiKey);
@@ -84,7 +84,7 @@ export class StartupConnection {
     return null;
   }
 
-  /** With the account's models, a key of the user's own may be missing, or be past reading. */
+  /** With the account's models, a key of the user's own may be missing, or can't be read any more. */
   async #isUsable(credential: DesktopCredential): Promise<boolean> {
     const { accounts, secrets } = this.#deps;
     const isReadable =
@@ -121,7 +121,7 @@ export class StartupConnection {
       const profile = profiles.active;
       const inspection = await transaction.preflightDesktopConfigWrite(profile);
       const setup = (await unansweredSetup.read()) ?? { refusals: [] };
-      // Without it the user is asked all the same, unless this run ends early.
+      // Without this file the user is asked all the same, unless this run ends early.
       await unansweredSetup
         .write(setup)
         .catch((error: Error) => log("onboarding_unanswered_not_saved", { error: error.message }));
@@ -143,7 +143,7 @@ export class StartupConnection {
     }
   }
 
-  /** Before the first gateway, unless something else is to be set up, which waits for the Control UI. */
+  /** Has the set-up shown before the first gateway starts. If something else is to be set up too, it waits for the Control UI. */
   #askAtOnce(isWithoutSetup: boolean): void {
     const { onboarding, profiles } = this.#deps;
     onboarding.onboardingPromptProfileKey = profiles.activeKey;

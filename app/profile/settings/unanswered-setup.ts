@@ -49,7 +49,7 @@ export class UnansweredSetupFile {
   }
 }
 
-/** That the file is there says enough, whatever has become of its text. */
+/** That the file exists says enough, also when its text is damaged. */
 function parseSetup(text: string): UnansweredSetup {
   try {
     const setup = recordOf(JSON.parse(text)) ?? {};
