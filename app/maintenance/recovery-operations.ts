@@ -23,14 +23,14 @@ export interface RecoveryOperationsDeps extends ProfileHoldDeps {
   readonly surfaces: { readonly hasBrowserTabs: boolean };
   readonly latestReleasePage: string;
   currentMainWindow(): AppWindow | null;
-  /** Ends an open set-up, whose save would only meet a closed gate. */
+  /** Ends an open set-up: its save would be refused now. */
   dismissActiveFlow(): void;
   clearBootError(): void;
   restoreMainWindowToBootPage(): Promise<void>;
   openOrResumeDesktopApp(): Promise<void>;
 }
 
-/** How the two pages that offer it speak of the same choice. */
+/** The two pages that offer this choice have their own words for it. */
 const WORKSPACE_TEXTS = {
   workspace: {
     title: "Choose a Pellowmarsh workspace",
@@ -190,7 +190,7 @@ export class RecoveryOperations {
     state.recoveryInspection = result;
     if (result.outcome !== "recovery_required") {
       this.#deps.clearBootError();
-      // It would close the web pages that are open.
+      // The boot page would close the web pages that are open.
       if (!surfaces.hasBrowserTabs) await this.#deps.restoreMainWindowToBootPage();
       void this.#deps.openOrResumeDesktopApp();
     }

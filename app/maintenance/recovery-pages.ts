@@ -13,7 +13,7 @@ export interface ProfileConsolidationMaintenance {
 /** What the boot page and the Control UI see of recovery. */
 export interface RecoveryStateSnapshot {
   readonly inspection: RecoveryProtocolResult | null;
-  /** The profile can be used without it. */
+  /** A merge that is still to do. The profile can be used without it. */
   readonly maintenance: ProfileConsolidationMaintenance | null;
   readonly blocked: boolean;
   readonly busy: boolean;

@@ -62,7 +62,7 @@ export class StartupProfileGate {
       this.#deps.inspectDesktopStartupMetadata(profiles.userDataDir, profile.home);
 
     const looksHealthy = inspectMetadata().canSkipMaintenance;
-    // Whoever merges or adopts beside a gateway would take the profile from under it.
+    // A merge or an adoption would take the profile away from a gateway that serves it.
     const isServed = Boolean(environment.PELLOWMARSH_DESKTOP_GATEWAY_URL) || this.#deps.hasLiveGatewayChild();
     if (!isServed) await this.#deps.recoverVerifiedOrphanGatewayBeforeSpawn(profile);
     state.recoveryOperationError = null;
@@ -77,7 +77,7 @@ export class StartupProfileGate {
       return true;
     }
 
-    // A save that was interrupted may allow what `config.toml` still refuses: only once it is finished does that count.
+    // A save that was interrupted may allow what `config.toml` still refuses: so refusals are noted only once it is finished.
     const isSaving = () => existsSync(journalPath(profile.home, "desktop-settings-transaction"));
     const wasSaving = isSaving();
     if (!wasSaving) await this.#noteRefusals();
@@ -131,7 +131,10 @@ export class StartupProfileGate {
       .catch((failure) => log("privacy_refusals_not_noted", { error: messageOf(failure) }));
   }
 
-  /** The boot page would close the web pages that are open: nobody loses them to a look that came to nothing. */
+  /**
+   * When the inspection itself fails while web pages are open, it is tried once more, and this may fail. Otherwise the boot page
+   * would close the web pages.
+   */
   async #look(profile: DesktopProfilePaths): Promise<RecoveryProtocolResult> {
     const { runner, surfaces } = this.#deps;
     const found = await runner.inspectDesktopProfile(profile);
@@ -143,7 +146,7 @@ export class StartupProfileGate {
     this.#deps.telemetry.observeProfileInspection({ profileKey: home, stableCode, importedOrMigrated });
   }
 
-  /** Whoever can use the profile does so without the merge. */
+  /** If the profile can be used, it opens without the merge. */
   #putOff(obstacle: ConsolidationObstacle, { outcome, stable_code }: RecoveryProtocolResult): void {
     if (outcome !== "recovery_required") return this.#deps.consolidation.defer(obstacle);
     this.#deps.log("desktop_profile_consolidation_primary_blocked", {

@@ -8,7 +8,7 @@ export const DESKTOP_CLEANUP_MODES = [
 ] as const;
 export type DesktopCleanupMode = (typeof DESKTOP_CLEANUP_MODES)[number];
 
-/** To be typed by whoever wants everything gone. */
+/** The user types this to have everything deleted. */
 export const DELETE_ALL_CONFIRMATION = "DELETE ALL PELLOWMARSH DATA";
 
 /** A place that a clean-up covers, whether anything is there or not. */
@@ -22,7 +22,7 @@ export interface DesktopCleanupItem {
 /** The one document that the gateway runtime's clean-up commands print. */
 export interface DesktopCleanupReport {
   readonly schema_version: 1;
-  /** The first two are a listing's, the last two and "blocked" those of an attempt. */
+  /** A listing is "ready" or "blocked". A deletion ends "complete", "partial" or "blocked". */
   readonly outcome: "ready" | "blocked" | "complete" | "partial";
   /** The reason, for people who help. */
   readonly stable_code: string;
@@ -30,7 +30,7 @@ export interface DesktopCleanupReport {
   readonly items: readonly DesktopCleanupItem[];
   readonly transaction_id: string;
   readonly revision: number;
-  /** Of everything that the listing covers. */
+  /** A digest of everything that the listing covers. */
   readonly scope_fingerprint: string;
 }
 
@@ -39,7 +39,7 @@ const PRIMARY = { kind: "primary", recoveryId: null } as const;
 /** A listing that was taken for a page. */
 export interface DesktopCleanupInspection {
   readonly ok: boolean;
-  /** Only with it can the listing be approved. */
+  /** The page needs it to approve the listing. Null when the listing can't be approved. */
   readonly previewId: string | null;
   readonly report: DesktopCleanupReport;
   readonly profile: typeof PRIMARY;
@@ -56,7 +56,7 @@ export interface DesktopCleanupApplyResult extends Partial<Omit<DesktopCleanupIn
   readonly ok: boolean;
   /** Everything is deleted as soon as the application has ended. No page hears it: the end comes first. */
   readonly scheduled?: true;
-  /** An attempt did not succeed: whether some of it was deleted. */
+  /** After a deletion that did not succeed: whether some of it was deleted. */
   readonly partial?: boolean;
   /** The user has answered "Cancel". */
   readonly aborted?: true;

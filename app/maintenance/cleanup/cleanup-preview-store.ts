@@ -27,7 +27,7 @@ export class DesktopCleanupPreviewStore {
     return this.#preview;
   }
 
-  /** Also a wrong id takes the listing away: whoever guesses gets one try. */
+  /** A wrong id takes the listing away, too: a page that guesses gets one try. */
   consume(id: string): DesktopCleanupPreview | null {
     const preview = this.#preview;
     this.#preview = null;

@@ -17,7 +17,7 @@ const DELETE_ALL = {
 
 type Text = (key: MessageKey) => string;
 
-/** What would really go, as far as it fits into a dialog. */
+/** The paths that would really be deleted, as many as fit into a dialog. */
 export function cleanupInventoryDetail({ items }: DesktopCleanupReport, text: Text): string {
   const paths = items.filter(({ exists }) => exists).map(({ path }) => path);
   const more = paths.length - SHOWN_PATHS;

@@ -18,10 +18,10 @@ export interface DataDeletionDeps extends DeleteAllHelperDeps {
   readonly gateway: Pick<GatewaySupervision, "cleanup">;
   readonly lastImport: Pick<LastImportResult, "dismissDesktopMigrationResult">;
   readonly leaving: Pick<Leaving, "erase" | "leave">;
-  /** Whoever begins anew is asked, and what they refuse to share stays refused. */
+  /** Has the next start ask for new settings, and remember what the user refuses to share. */
   readonly reset: Pick<SettingsReset, "apply">;
   readonly telemetry: { abandonSession(): void };
-  /** Makes nothing in the log's folder until the answer is disposed. */
+  /** Until the answer is disposed, nothing is made in the log's folder. */
   holdLog(): Disposable;
 }
 
@@ -33,13 +33,13 @@ export class DataDeletion {
     this.#deps = deps;
   }
 
-  /** Fails while somebody could go on writing what is being deleted. Comes before the last listing. */
+  /** Fails while something could still write into what is deleted. Call it before the last listing. */
   async quiet(): Promise<void> {
     const { accounts, gateway } = this.#deps;
     if (!(await gateway.cleanup.confirmStoppedGatewayProcessScopes())) {
       throw new Error("A task of your agent could not be ended yet. Try again in a moment.");
     }
-    // What they know of the disk will not hold.
+    // What the accounts remember of their files will soon be wrong.
     await accounts.retire();
   }
 
@@ -50,7 +50,7 @@ export class DataDeletion {
     const result = await reset.apply(report);
     if (result.outcome !== "complete") return result;
     setWaitingCredentialsAside(profiles.userDataDir);
-    // It speaks of the data that has just gone.
+    // This result is about the data that has just gone.
     await lastImport.dismissDesktopMigrationResult();
     return await this.#leave("quitting");
   }

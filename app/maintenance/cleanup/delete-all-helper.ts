@@ -88,7 +88,7 @@ export class DeleteAllHelper {
       return;
     }
     try {
-      // It leads a group of its own.
+      // The helper leads a process group of its own. The minus sign ends the whole group.
       process.kill(-pid, "SIGKILL");
     } catch {
       fallback();

@@ -37,13 +37,13 @@ export interface DesktopCleanupDeps extends ProfileHoldDeps {
   readonly previews: DesktopCleanupPreviewStore;
   readonly reset: SettingsReset;
   readonly deletion: DataDeletion;
-  /** The key of a profile that was merged into this one, and that nobody has taken over yet, stays where it is. */
+  /** Has the key of a merged older profile stay in its archive, if it hasn't been taken over yet. */
   acknowledgePendingCredential(): Promise<void>;
-  /** Asks outside of any page whether that may go for good. */
+  /** Asks outside of any page whether everything on the list may be deleted for good. */
   confirmDesktopCleanup(report: DesktopCleanupReport): Promise<boolean>;
-  /** Ends an open set-up, whose save would only meet a closed gate. */
+  /** Ends an open set-up: its save would be refused now. */
   dismissActiveFlow(): void;
-  /** Unless that would close the user's web pages. */
+  /** Does nothing when that would close the user's web pages, unless `isNeeded` is set. */
   showBootPage(options: { readonly isNeeded: boolean }): Promise<void>;
 }
 
@@ -90,7 +90,7 @@ export class DesktopCleanup {
     return { ...again, ok: false, aborted: true, detail: "cancelled" };
   }
 
-  /** In one step: what it takes away has been said before. */
+  /** In one step: the page has already told the user what goes. */
   async resetDesktopSettings(): Promise<DesktopCleanupApplyResult> {
     const { commands, previews, state } = this.#deps;
     if (state.desktopCleanupBusy) return refused("Another cleanup operation is running.");
@@ -170,7 +170,7 @@ export class DesktopCleanup {
     secrets.decryptedSecretCache.clear();
     if (hadCredential && !(await pathExists(profiles.credentialPath))) {
       onboarding.forceOnboardingOnNextStartup = true;
-      // Else it comes only if it was there before.
+      // Otherwise the gateway comes back only if it ran before.
       gateway.mustReturn();
     }
     state.recoveryInspection = await runner.inspectDesktopProfile(profiles.active);

@@ -42,7 +42,7 @@ test.each([
     pendingSetups: { forget: () => {} },
     commands: {
       delete: async (report: DesktopCleanupReport) => {
-        // It stands there before anything goes, in case nobody comes back from here.
+        // The note is there before anything is deleted, in case the process is killed here.
         before = await unansweredSetup.read();
         return { ...report, outcome };
       },

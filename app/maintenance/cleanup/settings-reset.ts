@@ -23,7 +23,7 @@ export interface SettingsResetDeps {
   readonly state: DesktopRecoveryState;
   readonly boot: Pick<BootStatus, "sendBootStatus">;
   readonly onboarding: { forceOnboardingOnNextStartup: boolean };
-  /** What an import has left goes too. */
+  /** The record of an import goes too. This forgets the copy in memory. */
   readonly pendingSetups: { forget(): void };
   showBootPage(options: { readonly isNeeded: boolean }): Promise<void>;
 }
@@ -53,7 +53,7 @@ export class SettingsReset {
     if (isReset && !isNoted) {
       throw new Error("The reset could not be prepared. Make sure that the disk has room, then try again.");
     }
-    // Whatever is left of it is read anew, also after a failure.
+    // If the deletion leaves the import's record, it is read from its file again.
     pendingSetups.forget();
     const result = await commands.delete(report);
     const isRefused = result.outcome === "blocked" || result.outcome === "ready";

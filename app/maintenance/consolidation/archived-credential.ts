@@ -67,7 +67,7 @@ export async function readArchivedCredential({
   return readVerifiedConsolidatedCredential(path, chain.at(-1) ?? "", digest, size);
 }
 
-/** What the `config.toml` beside it refuses. One that cannot be read refuses nothing. */
+/** What the `config.toml` beside the archived credential refuses. A file that can't be read refuses nothing. */
 export async function readArchivedRefusals(
   merge: DesktopProfileConsolidationResult | null,
 ): Promise<PrivacyRefusal[]> {
@@ -118,7 +118,7 @@ export function parseArchivedCredential(text: string): DesktopCredential {
     isOf("boolean")("disableNetworkObservability") &&
     (stored.routerTiers === undefined || recordOf(stored.routerTiers) !== null);
   if (!isSound) throw new Error("The archived Desktop credential has an invalid shape.");
-  // Without routes of its own it has those of its provider, and they must not hold the user there.
+  // A credential without routes gets those of its provider. They must follow the user to another provider.
   const binding = stored.routerTiers === undefined && { routerPresetBinding: "follow_primary" };
   return normalizeDesktopCredential({ ...binding, ...stored });
 }

@@ -35,7 +35,7 @@ export async function validateDesktopProfileConsolidationPaths(
   if (!resolvedPathsEqual(result.primary_home, primary.home)) {
     throw new Error("Desktop profile consolidation returned a different primary home.");
   }
-  // An older archive is nobody's business any more, and may have been removed.
+  // An older archive isn't needed any more, and may have been removed.
   const isFresh = result.outcome === "consolidated" || result.credential_adoption_status === "pending";
   const { backup_path: backup, receipt_path: receipt } = result;
   if (!isFresh || backup === null) return;

@@ -33,7 +33,7 @@ export async function retryDeferredProfileConsolidation(
   state.maintenanceDetail = "";
   deps.clearBootError();
   state.publishRecoveryState();
-  // It would close the web pages that are open.
+  // The boot page would close the web pages that are open.
   if (!surfaces.hasBrowserTabs) await deps.restoreMainWindowToBootPage();
   void deps.openOrResumeDesktopApp();
   return { ok: true };

@@ -82,7 +82,7 @@ const adoption = (isKeychainUnavailable: boolean) => {
   };
 };
 
-/** Puts a link to the same thing in its place. */
+/** Moves a file or folder away, and puts a link to it in its place. */
 function replaceByLink(target: string): void {
   renameSync(target, `${target}-away`);
   symlinkSync(`${target}-away`, target);
@@ -128,7 +128,7 @@ test("keeps a key for later while the keychain is locked, and gives up one that 
   await expect(locked.adopt()).rejects.toMatchObject({ code: "keychain_unavailable" });
   expect(locked.run).not.toHaveBeenCalled();
 
-  // What was refused beside it is handed on, also from a file that is damaged.
+  // Refusals in the `config.toml` beside it are handed on, also when that is damaged.
   mkdirSync(join(dirname(path), "pellowmarsh"));
   writeFileSync(join(dirname(path), "pellowmarsh", "config.toml"), "disable_network_observability = True");
   await unansweredSetup.addRefusals(["growth"]);

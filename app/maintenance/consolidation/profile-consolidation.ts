@@ -79,10 +79,10 @@ export class ProfileConsolidation {
     if (!hold) {
       throw new Error("Pellowmarsh is finishing another profile operation. Try startup again.");
     }
-    // A merge that dies may have moved their files.
+    // Read before the merge: one that is killed may have moved the older profiles' files.
     const refusals = await this.#olderRefusals();
     const obstacle = await this.#attempt(hold);
-    // Until it takes place, nobody but the new `config.toml` can refuse what they refuse.
+    // Until the merge takes place, only the new `config.toml` can hold what the older profiles refuse.
     if (obstacle) {
       await this.#deps.unansweredSetup
         .addRefusals(refusals)
@@ -142,7 +142,7 @@ export class ProfileConsolidation {
     if (legacy.every(isLost)) await this.#deps.unansweredSetup.addRefusals(await this.#olderRefusals());
   }
 
-  /** None for a profile in use, which keeps its own choice. */
+  /** What the older profiles refuse. Nothing when the primary profile has a `config.toml`, which holds its own choice. */
   async #olderRefusals(): Promise<PrivacyRefusal[]> {
     const { configPath, legacyRecovery } = this.#deps.profiles;
     if (existsSync(configPath)) return [];

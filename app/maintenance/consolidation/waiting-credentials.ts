@@ -6,8 +6,8 @@ import { recordOf } from "../../core/record.ts";
 const UNUSED_FILE = "desktop-credential.unused.json";
 
 /**
- * Puts the credentials of the older profiles aside that still wait to be merged. A merge takes no settings from a profile
- * without one: whoever has just given up their own gets no old ones instead.
+ * Puts the credentials of the older profiles aside that still wait to be merged. A merge takes no settings from a profile without
+ * one: so a user who has just deleted their settings gets no old ones instead.
  */
 export function setWaitingCredentialsAside(userDataDir: string): void {
   setCredentialsAside(userDataDir);
@@ -21,7 +21,7 @@ export function setWaitingCredentialsAside(userDataDir: string): void {
   }
 }
 
-/** Whether that has happened to this archived credential. */
+/** Whether this archived credential was put aside. */
 export function isSetAside(credentialPath: string | null): boolean {
   if (credentialPath === null || existsSync(credentialPath)) return false;
   return existsSync(join(dirname(credentialPath), UNUSED_FILE));

@@ -37,7 +37,7 @@ export class ImportAttempt {
   hasBegun = false;
   /** A gateway of ours still lives, or its tasks do: the profile is not free for another one. */
   isGatewayStuck = false;
-  /** It has, and the imported model service is taken over or waits for its user. */
+  /** The import has committed, and its model service is taken over or waits for the user. */
   isComplete = false;
   requiresProviderSetup = false;
   credentialBackupPath = "";
@@ -49,7 +49,7 @@ export class ImportAttempt {
     this.#deps = deps;
   }
 
-  /** A new receipt proves that the import has committed. One that this run could not find may turn up afterwards. */
+  /** A new receipt proves that the import has committed. If this run could not find one, the start after it may. */
   get isApplied(): boolean {
     return this.#intent !== null && this.#deps.reconciliation.hasCommitted;
   }
@@ -61,9 +61,9 @@ export class ImportAttempt {
     try {
       await this.#stopGateway(pause);
       this.#intent = await reconciliation.beginMigrationReconciliationIntent(candidate);
-      // The start after it has the imported settings refuse the same.
+      // The next start has the imported settings refuse the same.
       await this.#deps.refusals.noteAll();
-      // Their files are about to be replaced.
+      // The accounts' files are about to be replaced.
       await accounts.retire();
       await this.#apply(candidate, overwrite);
     } catch (failure) {
@@ -122,7 +122,8 @@ export class ImportAttempt {
     const wasVerified = this.isComplete;
     this.isComplete = false;
     try {
-      // A command that was killed may have left half a replacement. Its end decides whether there is a receipt.
+      // A command that was killed may have left half a replacement. Only when that is finished or undone is it clear whether
+      // there is a receipt.
       if (!wasVerified) await this.#repairProfile();
       const reported =
         wasVerified && this.report

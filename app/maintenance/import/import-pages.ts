@@ -57,9 +57,9 @@ export interface DesktopMigrationSummary {
   readonly candidates?: readonly LegacyImportCandidate[];
   readonly candidate: LegacyImportCandidate | null;
   readonly report: MigrationReport | null;
-  /** Nothing was looked at closely: the user has to choose one first. */
+  /** There is no report yet: the user has to choose an installation first. */
   readonly requiresSelection?: true;
-  /** To be passed on with the wish to import what was shown. */
+  /** The page sends this back when the user wants to import what was shown. */
   readonly previewId?: string;
   /** Why there is no report. */
   readonly raw?: string;

@@ -43,8 +43,8 @@ export interface ImportPreviewsDeps extends CandidateMetadataDeps {
 }
 
 /**
- * Lists what can be imported and shows what an import would do. Only the last preview, and only for ten minutes, can be
- * turned into an import: a page never names what is to be imported itself.
+ * Lists what can be imported and shows what an import would do. Only the last preview, and only for ten minutes, can be turned
+ * into an import: a page can't name the source of an import by itself.
  */
 export class ImportPreviews {
   readonly #deps: ImportPreviewsDeps;

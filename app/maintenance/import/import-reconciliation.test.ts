@@ -152,7 +152,7 @@ test("takes a service over that needs no key, once", async () => {
     configAuthority: "profile",
     importTransactionId: NEW,
   };
-  // Nothing was told yet of this one, whose application had ended.
+  // There is no result of this import yet: the application had ended before.
   await lastResult.dismissDesktopMigrationResult();
   await reconciliation().recoverPendingMigrationReconciliation();
   expect(await lastResult.readDesktopMigrationResult()).toMatchObject({

@@ -62,7 +62,7 @@ const exchange = () => {
   symlinkSync(`${old}-moved`, old);
 };
 
-/** Looks at the old installation, and then wants it in the place of the profile. */
+/** Has the old installation shown, and then imports it over the profile. */
 async function importOld(
   { gateway, ...rooms }: { readonly gateway: object; readonly [room: string]: object },
   beforeRun = nothing,

@@ -64,7 +64,10 @@ export function createImport(ground: Ground, platform: Platform, profile: Profil
     clearBootError: () => boot.clearError(),
     loadBootPage: () => documents.loadBootPage(),
   });
-  /** The missing key may have been given since. Only one for the imported service leaves a copy of the key that it replaces. */
+  /**
+   * How the import went, as of now: the user may have given the missing key since. The old credential is kept only if that key is
+   * for the imported service.
+   */
   const readResult = async () => {
     const result = await lastResult.readDesktopMigrationResult();
     if (!result) return null;
@@ -84,7 +87,7 @@ export function createImport(ground: Ground, platform: Platform, profile: Profil
     migrationTakeLastResult: async (call) => {
       await run.settled();
       const result = await readResult();
-      // A page that has gone would take it along.
+      // A page that has gone would take the result with it.
       if (!call.isStillTrusted()) return null;
       await lastResult.dismissDesktopMigrationResult();
       return result;

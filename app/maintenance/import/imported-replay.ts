@@ -3,8 +3,8 @@ import type { MigrationProviderPrefill } from "../../profile/credential/credenti
 import type { DesktopCredential } from "../../profile/credential/desktop-credential.ts";
 
 /**
- * Whether a credential is what this import has already been turned into, by a process that was killed before it could say
- * so.
+ * Whether the credential already comes from this import: a process may have adopted it, and been killed before it deleted the
+ * import's record.
  */
 export function existingCredentialMatchesImportedReplay(
   credential: DesktopCredential,

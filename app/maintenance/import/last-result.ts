@@ -34,7 +34,7 @@ export class LastImportResult {
     return join(this.#deps.profiles.userDataDir, "migration-last-result.json");
   }
 
-  /** Never fails: whoever asked for the import gets its result anyway. */
+  /** Never fails: the page that asked for the import gets its result anyway. */
   async persistDesktopMigrationResult(result: DesktopMigrationResult): Promise<void> {
     const { log, profiles } = this.#deps;
     try {
@@ -52,8 +52,8 @@ export class LastImportResult {
   }
 
   /**
-   * The import that this record speaks of has taken place, whatever was told of it before. That may be nothing: its
-   * application may have ended half-way.
+   * Notes that the import of this record has taken place, if the kept result says otherwise. There may be none: the application
+   * may have ended half-way.
    */
   async correctDesktopMigrationResult(
     { credentialBackupPath, source, sourceKind }: MigrationSetupRecord,

@@ -23,7 +23,7 @@ export interface LegacyHomesDeps {
  */
 export class LegacyHomes {
   readonly #deps: LegacyHomesDeps;
-  /** Their kinds, by their absolute paths, in the order in which they were first picked. */
+  /** The kinds of the picked installations, by absolute path, in the order in which they were first picked. */
   readonly #picked = new Map<string, MigrationSourceKind>();
 
   constructor(deps: LegacyHomesDeps) {
@@ -36,8 +36,8 @@ export class LegacyHomes {
   }
 
   /**
-   * Whether it is a home and not the profile's own. That is also a folder which holds the profile, and would be copied into
-   * itself, and one inside it, which would move away with it. Backups lie beside the profile and can be imported.
+   * Whether the folder is a home that can be imported. The profile's own can't, nor a folder that holds the profile, and would be
+   * copied into itself, nor one inside it, which would move away with it. Backups lie beside the profile and can be imported.
    */
   isImportable(path: string): boolean {
     if (!looksLikePellowmarshHome(path)) return false;
@@ -89,7 +89,7 @@ function statusOf(path: string): Stats | null {
   }
 }
 
-/** Whoever fills a folder with entries must not keep the user waiting. */
+/** Only so many: a crowded folder must not keep the user waiting. */
 function firstEntries(directory: string): string[] {
   const names: string[] = [];
   if (!statusOf(directory)?.isDirectory()) return names;

@@ -63,7 +63,7 @@ function isReportItem(value: unknown): boolean {
   );
 }
 
-/** The report that a command has printed. A refusal says what is wrong with a document; without one, there is none. */
+/** The report that a command has printed. The refusal says what is wrong with it. Without any document, both are null. */
 export function readMigrationReport(
   output: string,
   expected: MigrationReportExpectation,
@@ -123,7 +123,7 @@ function migrationReceiptRoot(home: string): string {
   return join(home, "migration", "pellowmarsh");
 }
 
-/** The import that a report speaks of, when that has a receipt at its place. */
+/** The id of the import that the report is about. Null unless its output lies where the home keeps receipts. */
 export function migrationTransactionIdFromReport(
   { output_dir }: MigrationReport,
   home: string,
@@ -134,8 +134,8 @@ export function migrationTransactionIdFromReport(
 }
 
 /**
- * The shell stops its own gateway before an import, so the runtime's only complaint about that is none. Everybody else's
- * gateway stays one.
+ * The shell stops its own gateway before an import, so an error about that one is only a skipped item. Any other gateway stays an
+ * error.
  */
 export function normalizeOwnedDesktopTargetGatewayPreview(
   report: MigrationReport,
@@ -158,7 +158,7 @@ export function normalizeOwnedDesktopTargetGatewayPreview(
   return { ...report, items };
 }
 
-/** A target that holds data is the only thing that the user can overrule, and then has to. */
+/** Whether the import may begin. The user can overrule only one error, that the target holds data, and then has to. */
 export function migrationPreviewAllowsApply(report: MigrationReport, overwrite: boolean): boolean {
   const errors = migrationReportErrors(report);
   if (errors.length === 0) return !overwrite;

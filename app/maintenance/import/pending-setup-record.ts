@@ -27,13 +27,13 @@ export interface MigrationSetupRecord extends PendingMigrationProviderSetup {
   readonly knownReceiptIds: readonly string[];
   /** Where the runtime keeps the credential that the adoption replaces. */
   readonly credentialBackupPath: string;
-  /** What an earlier import has left. It holds again when this one comes to nothing. */
+  /** What an earlier import has left. It counts again when this one comes to nothing. */
   readonly previous?: MigrationSetupRecord;
 }
 
 /**
- * Keeps the record of an import in a file beside the profile, which the import replaces. A copy in memory spares the many
- * who ask during a start the reading.
+ * Keeps the record of an import in a file beside the profile, which the import replaces. A copy in memory saves time: a start
+ * asks for it often.
  */
 export class MigrationSetupRecords implements PendingSetups {
   readonly #profiles: Pick<DesktopProfiles, "credentialPath" | "home" | "userDataDir">;
@@ -85,12 +85,12 @@ export class MigrationSetupRecords implements PendingSetups {
     await rm(this.#path, { force: true });
   }
 
-  /** Takes one that nobody can read out of the way, for people who help. */
+  /** Renames a record that can't be read, and so keeps it for people who help. */
   async putAside(): Promise<void> {
     await rename(this.#path, join(this.#profiles.userDataDir, "migration-provider-setup.damaged.json"));
   }
 
-  /** Whoever has removed or replaced the file says so here. */
+  /** For callers that remove or replace the file themselves. */
   forget(): void {
     this.#copy = null;
   }

@@ -12,7 +12,7 @@ import { runMigrateCli } from "./migrate-runner.ts";
 import { migrationReportValidationError, migrationTransactionIdFromReport } from "./migration-report.ts";
 import { isReceiptList } from "./pending-setup-record.ts";
 
-/** What an import is told by. */
+/** How an import is recognised. */
 export interface ImportIdentity {
   readonly source: string;
   readonly sourceKind: MigrationSourceKind;
