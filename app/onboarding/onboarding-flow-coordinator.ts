@@ -6,7 +6,7 @@ import type { OnboardingSaveResult } from "./onboarding-results.ts";
 
 /** One set-up window and its run. */
 export interface OnboardingFlow {
-  /** The first start of its profile goes on when it has ended, with what it has saved. */
+  /** The profile's first start waits for this run, and goes on with what it has saved. */
   readonly isAwaitedByStart: boolean;
   /** Null once the window has closed. */
   window: AppWindow | null;
@@ -18,7 +18,7 @@ export interface OnboardingFlow {
   /** These two are set from the start of a save until it has settled. */
   savePayload: DesktopSettingsPayload | null;
   savePromise: Promise<OnboardingSaveResult> | null;
-  /** Its user has gone on into the application, and counts on the save that was under way. Frees the writer slot held for that. */
+  /** Set when the user has gone on during a save, and counts on it. Frees the writer slot that is held for that save. */
   finishLeftSave: (() => void) | null;
 }
 

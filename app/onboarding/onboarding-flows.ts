@@ -9,7 +9,7 @@ import type { DesktopCredential } from "../profile/credential/desktop-credential
 import type { UnansweredSetupFile } from "../profile/settings/unanswered-setup.ts";
 import { type OnboardingFlow, OnboardingFlowCoordinator } from "./onboarding-flow-coordinator.ts";
 
-/** The end of a window may be told that much later than the end of its load. */
+/** How long after the end of its load a window may take to report that it has closed. */
 const CLOSING_MS = 500;
 
 export interface OnboardingFlowsDeps {
@@ -27,8 +27,8 @@ export interface OnboardingFlowsDeps {
 }
 
 /**
- * Opens the set-up window and ends its runs, each exactly once: with the saved credential, with null when the user goes
- * on without, or with an error. Set-up is always optional: nobody's start fails for it.
+ * Opens the set-up window and ends its runs, each exactly once: with the saved credential, with null when the user goes on
+ * without, or with an error. Set-up is always optional: no start fails because of it.
  */
 export class OnboardingFlows {
   readonly flows = new OnboardingFlowCoordinator();
@@ -42,7 +42,7 @@ export class OnboardingFlows {
   onboardingPromptProfileKey: string | null = null;
   /** Set by an applied reset of the settings. */
   forceOnboardingOnNextStartup = false;
-  /** Whoever has put off what an import asks for is not asked again at each return of the gateway. */
+  /** The user has saved or put off the set-up. Then they aren't asked again each time that the gateway comes back. */
   hasAnswered = false;
   readonly #deps: OnboardingFlowsDeps;
 
@@ -109,13 +109,13 @@ export class OnboardingFlows {
     resolve?.(null);
   }
 
-  /** While the page saves, it tells its user that they can go on already. */
+  /** The user goes on, perhaps during a save: when that takes long, the page tells them that they can. */
   skipActiveFlow(): void {
     const { active } = this.flows;
     this.declineActiveFlow();
     const { writers } = this.#deps;
     if (!active?.savePromise || writers.closed) return;
-    // From now on a quit waits for it: nobody would ask this user again.
+    // From now on a quit waits for the save: this user isn't asked again.
     const finish = writers.begin("save what the set-up has left");
     active.finishLeftSave = finish;
     active.savePromise.finally(finish).catch(() => {});
@@ -173,7 +173,7 @@ export class OnboardingFlows {
       if (!exit.isQuitting && exit.phase !== "committed") this.#deps.focusMainWindow();
     };
     if (!window || window.isDestroyed) return enter();
-    // As long as it is there, it would get the focus itself.
+    // As long as the set-up window is there, it would get the focus itself.
     window.closed.listen(enter);
     window.close();
   }

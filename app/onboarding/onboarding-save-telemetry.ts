@@ -45,7 +45,7 @@ export class OnboardingSaveTelemetry {
     }
   }
 
-  /** For what must not let go of the thread between its steps. */
+  /** For a stage in which nothing else may run between its steps. */
   stageSync<T>(stage: OnboardingSaveStage, operation: () => T): T {
     const finished = this.#begin(stage);
     try {

@@ -166,7 +166,7 @@ it("saves also for a user who has gone on before the save had begun, unless they
     const token = writers.close("quit");
     void writers.waitForAtMost(0).then(() => did.push("quit") && writers.reopen(token));
   };
-  // What has begun is not taken back for anybody.
+  // A save that has begun isn't taken back, also when an operation needs the profile.
   setUp.whileSaving = () => {
     flows.dismissActiveFlow();
     expect(writers.activeCount).toBe(1);

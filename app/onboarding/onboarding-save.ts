@@ -50,7 +50,7 @@ const GATE_CLOSED = onboardingSaveFailure(
   "Pellowmarsh is finishing another profile or lifecycle operation.",
 );
 
-/** Turns the set-up form into the profile's settings, and hands their credential to whoever waits for the flow. */
+/** Turns the set-up form into the profile's settings, and hands their credential to the caller that waits for the flow. */
 export class OnboardingSave {
   readonly #deps: OnboardingSaveDeps;
   #attempts = 0;
@@ -77,10 +77,10 @@ export class OnboardingSave {
     const { clock, gateway, log, packaged, profiles, writers } = this.#deps;
     const telemetry = new OnboardingSaveTelemetry({ attempt: ++this.#attempts, packaged }, log, clock);
     try {
-      // A gateway that stops now could stay away for as long as the gate is closed, for a save that is refused.
+      // While the gate is closed, the save would be refused, and a gateway that stops for it could not come back.
       if (writers.closed) return telemetry.recordReturned(this.#backToForm(flow, GATE_CLOSED));
       using pause = gateway.pause("onboarding save started");
-      // The start that waits for this save takes the new key by itself. Any other one may have read the old one already.
+      // The start that waits for this save takes the new key by itself. Any other start may have read the old key already.
       const ownPause = flow.isAwaitedByStart ? null : pause;
       const isOurs = gateway.hasCurrentGatewayProcess() && gateway.gatewayState.owned;
       if (ownPause && (isOurs || gateway.gatewayStartPromise)) {
@@ -88,7 +88,7 @@ export class OnboardingSave {
         await ownPause.stopOwnedGatewayAndWait();
       }
       const result = await this.#save(flow, payload, ownPause, telemetry);
-      // It may have failed for what has just been put right.
+      // The gateway may have failed because of a setting that this save has put right.
       if (result.ok && gateway.gatewayState.status === "error") pause.mustReturn();
       return telemetry.recordReturned(result);
     } catch (error) {
@@ -106,8 +106,8 @@ export class OnboardingSave {
     telemetry: OnboardingSaveTelemetry,
   ): Promise<OnboardingSaveResult> {
     const { accounts, flows, locale, pendingSetups, profiles, writers } = this.#deps;
-    // Asked first: an account that closes for a quit can't say so any more, most have none to leave, and one that the user
-    // chooses from now on is their newer choice.
+    // Asked first: an account that closes for a quit can't answer any more. And one that the user chooses from now on is their
+    // newer choice.
     const usesAccount = await accounts.isModelSource();
     const before = await readOptionalDesktopText(profiles.credentialPath);
     const needsRecovery = await telemetry.stage("primary_recovery_inspect", () =>
@@ -117,13 +117,13 @@ export class OnboardingSave {
       const error = "The primary profile requires recovery before setup can write to it.";
       return this.#backToForm(flow, onboardingSaveFailure("recovery_required", error));
     }
-    // So is what they have saved in Settings since they went on.
+    // What the user has saved in Settings since they went on is newer, too.
     const isNewest = (await readOptionalDesktopText(profiles.credentialPath)) === before;
     const finishLeftSave = isNewest ? flow.finishLeftSave : null;
     if (!flows.canComplete(flow) && !finishLeftSave) return INACTIVE;
     if (writers.closed && !finishLeftSave) return this.#backToForm(flow, GATE_CLOSED);
     const finish = finishLeftSave ?? writers.begin("complete desktop onboarding");
-    // From here on the slot is the save's own: who comes for the profile now has to wait.
+    // From here on the slot belongs to the save: an operation that wants the profile has to wait.
     flow.finishLeftSave = null;
     telemetry.markWriterAdmitted();
     let credential: DesktopCredential;
@@ -134,9 +134,9 @@ export class OnboardingSave {
       credential = await telemetry.stage("settings_persist", () => this.#persist(payload, pending, pause));
       telemetry.markSettingsPersistedConfirmed();
       await telemetry.stage("local_finalize", async () => {
-        // When it fails, the next try finds everything else as it was.
+        // This comes first: when it fails, the next try finds everything else as it was.
         if (usesAccount) await accounts.leaveModels();
-        // Whoever has signed in before has just chosen all the same.
+        // The user may have signed in before. But now they have chosen this service.
         accounts.withdrawOffers();
         locale.applyChoice(payload.locale);
         await pendingSetups.clearPendingMigrationProviderSetup();
@@ -166,7 +166,10 @@ export class OnboardingSave {
     return this.#deps.settings.saveDesktopCredential(payload, { completingOnboarding: true, pause });
   }
 
-  /** Other settings may have been saved since the import, or a repair has emptied the file: an adoption would leave it so. */
+  /**
+   * Whether `config.toml` still names the imported service. Other settings may have been saved since, or a repair has emptied the
+   * file, and an adoption would not change that.
+   */
   async #isConfigured({ provider }: PendingMigrationProviderSetup): Promise<boolean> {
     const config = await readOptionalDesktopText(this.#deps.profiles.configPath);
     const llm = config === null ? null : readTomlTable(config, "llm");
@@ -211,7 +214,7 @@ function keepsImportedSettings(
   const [provider, chosen = ""] = [pending.provider, payload.provider].map((id) => id?.trim().toLowerCase());
   if (pending.phase !== "needs-setup" || !provider || chosen !== provider) return false;
   const entry = PROVIDER_BY_ID.get(provider);
-  // Only the imported configuration knows how to reach it.
+  // Only the imported configuration knows how to reach this provider.
   if (!entry) return true;
   const isPrefilledModel = payload.model?.trim() === (pending.model.trim() || onboardingModelOf(entry));
   return isPrefilledModel && !searchProviderDefaults(payload.searchProvider ?? "").requiresApiKey;

@@ -3,7 +3,7 @@ import { installDesktopZoomShortcuts } from "../core/window-keys.ts";
 import type { Platform } from "../platform/platform.ts";
 import type { AppWindow } from "../platform/windows.ts";
 
-/** The page's own ground, so that nothing else shows before the page does or while the window grows. */
+/** The page's own background, so that no other colour shows before the page does, or while the window grows. */
 const LIGHT_GROUND = "#f5f2eb";
 const DARK_GROUND = "#151817";
 

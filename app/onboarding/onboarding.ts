@@ -90,7 +90,10 @@ export function createOnboarding(ground: Ground, { application }: Platform, room
   const probe = new ProviderProbe({ ...ground, ...rooms });
   onboarding.windowOpened.listen((window) => window.closed.listen(() => probe.end()));
   ground.leaving.join({ id: "connection test", leave: () => probe.end() });
-  /** The page's language holds also for those who save nothing. One that they left alone goes on following the system. */
+  /**
+   * Keeps the language that the user has chosen on the page, also when they save nothing else. Without a choice, the application
+   * goes on following the system.
+   */
   const keepLanguage = (choice: unknown) => {
     if (desktopLocaleChoice(choice) !== locale.current) locale.applyChoice(choice);
   };

@@ -15,7 +15,7 @@ import type { OnboardingProbeResult } from "./onboarding-results.ts";
 /** In characters of the decoded output. */
 const ONBOARDING_PROBE_STDOUT_LIMIT = 256 * 1024;
 export const ONBOARDING_PROBE_TIMEOUT_MS = 40_000;
-/** What the runtime itself gives the provider. */
+/** How long the runtime itself waits for the provider. */
 const PROVIDER_TIMEOUT_SECONDS = 30;
 
 export interface ProviderProbeDeps {
@@ -77,7 +77,7 @@ async function probeOnboardingProvider(
   return probeResult(await outputOf(child, JSON.stringify(draft), clock));
 }
 
-/** The first of its end, its limits and a failed start decides. */
+/** What the child prints until it ends. Fails when it can't start, takes too long or prints too much. */
 function outputOf(child: ChildProcess, input: string, clock: Clock): Promise<string> {
   return new Promise((resolve, reject) => {
     const giveUp = (message: string) => {
@@ -107,7 +107,7 @@ function outputOf(child: ChildProcess, input: string, clock: Clock): Promise<str
       cancelTimeout();
       resolve(output);
     });
-    // A runtime that ends early is judged by its output.
+    // A runtime that ends early doesn't read its input. That is no failure: its output counts.
     child.stdin?.on("error", () => {});
     child.stdin?.end(input);
   });

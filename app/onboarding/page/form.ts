@@ -45,7 +45,7 @@ export function initialForm(catalogs: Catalogs, prefill: OnboardingPageData["pre
   };
 }
 
-/** The form for another provider: its address and suggested model, and no key, which would be another one's. */
+/** The form for another provider: its address and suggested model, and no key, since the typed one is for the provider before. */
 export function withProvider(form: SetupForm, provider: string, catalogs: Catalogs): SetupForm {
   const { baseUrl, onboardingModel } = currentProvider({ provider }, catalogs);
   return { ...form, provider, apiKey: "", baseUrl, model: onboardingModel };
@@ -82,8 +82,8 @@ export function providerGroupFor({ id, deployment }: OnboardingProvider): Provid
 }
 
 /**
- * The router picks from the provider's own ladder, so it serves only those who keep the suggested model. One that the
- * user has named, and perhaps tested, is used for everything.
+ * The router picks from the provider's own ladder, so it serves only those who keep the suggested model. A model that the user
+ * has named, and perhaps tested, is used for everything.
  */
 export function modelRoutingModeFor(
   form: SetupForm,

@@ -8,7 +8,7 @@ import { SetupPage } from "./setup-page.tsx";
 
 declare const pellowmarshDesktop: PageBridge;
 
-/** Where there are several, the first that is there. */
+/** The elements that can get the focus. Where several are named, it goes to the first that exists. */
 const PLACES: Readonly<Record<Place, readonly string[]>> = {
   apiKey: ["#api-key"],
   model: ["#model"],

@@ -1,7 +1,7 @@
 import type { ComponentChildren } from "preact";
 import type { Note, Texts } from "./texts.ts";
 
-/** The star of a required field. Whoever hears the page learns it from the field itself. */
+/** The star of a required field. Screen readers learn it from the field itself. */
 export function Star({ when }: { readonly when: boolean }) {
   return when ? (
     <span class="star" aria-hidden="true">

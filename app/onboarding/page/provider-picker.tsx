@@ -19,7 +19,7 @@ export function ProviderPicker({ setup }: SetupProps) {
     const closeOutside = ({ target }: Event) => {
       if (!picker.current?.contains(target as Node)) setup.toggleProviderList(false);
     };
-    // The keyboard too can leave it, and what it goes to must not lie under the list.
+    // The focus can also leave the list by keyboard. What it goes to must not lie under the list.
     for (const event of ["pointerdown", "focusin"]) document.addEventListener(event, closeOutside);
     return () => {
       for (const event of ["pointerdown", "focusin"]) document.removeEventListener(event, closeOutside);

@@ -65,7 +65,7 @@ export class Setup {
   isSubmitting = false;
   isSlow = false;
 
-  /** Whatever a test depends on raises it, and the reply to an older one is dropped. */
+  /** Goes up with every change that a connection test depends on. The reply to an older test is dropped. */
   #probeRevision = 0;
   #isLeaving = false;
   #slowTimer: ReturnType<typeof setTimeout> | undefined;
@@ -81,7 +81,7 @@ export class Setup {
     this.isModelEditorOpen = this.form.model === "";
   }
 
-  /** Pushes first, so that no state can slip between the two. */
+  /** Listens before it asks, so that no state is missed in between. */
   async followAccount(): Promise<void> {
     this.#bridge.onAccountState((state) => this.#showAccount(state));
     const state = await this.#bridge.getAccountState().catch(() => null);
@@ -172,7 +172,7 @@ export class Setup {
   }
 
   async save(): Promise<void> {
-    // Of a save and the account, the one that comes later would undo the other.
+    // A save and the choice of the account would undo each other.
     if (this.isSubmitting || this.isContinuing) return;
     this.#clearErrors();
     const issue = validateStep(this.form, this.data);
@@ -211,7 +211,7 @@ export class Setup {
   }
 
   async cancelLogin(): Promise<void> {
-    // The button that was pressed goes with what it ends.
+    // The button that was pressed is about to disappear, and the focus with it.
     this.#view.focus("logIn");
     const state = await this.#bridge.accountAction("cancel").catch(() => null);
     if (state) this.#showAccount(state);

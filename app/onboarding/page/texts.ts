@@ -27,7 +27,7 @@ export class Texts {
   readonly desktopMessage = (key: PageMessageKey): string =>
     this.#messages[this.locale][key] || this.#messages.en[key] || key;
 
-  /** The language that the text comes in, for whoever reads it aloud. */
+  /** The language that the text comes in, for screen readers. */
   languageOf(key: PageMessageKey): DesktopLocaleId {
     return this.#messages[this.locale][key] ? this.locale : "en";
   }
