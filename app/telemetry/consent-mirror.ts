@@ -1,6 +1,6 @@
 /**
- * The consent mirror: the one small file from which the recorders and the gateway learn what the user allows. The shell
- * writes it from `config.toml`, and the gateway may after it. Whatever is in doubt means no.
+ * The consent mirror: the one small file from which the recorders and the gateway learn what the user allows. The shell writes it
+ * from `config.toml`, and the gateway may write it later. Whatever is in doubt means no.
  */
 import { rmSync } from "node:fs";
 import { dirname } from "node:path";
@@ -24,10 +24,10 @@ const MAX_CONSENT_MIRROR_BYTES = 16_384;
 export interface MirroredScopeConsent {
   /** Null when nobody has decided. */
   readonly enabled: boolean | null;
-  /** Only of a grant, like the time. */
+  /** The notice that the user has agreed to. Without a grant it is null, like the time. */
   readonly notice_version: string | null;
   readonly consented_at_utc: string | null;
-  /** Off, whatever was decided. */
+  /** The scope is off, whatever the user has decided. */
   readonly forced_off: boolean;
 }
 
@@ -142,7 +142,7 @@ export function resolveMirroredConsent(
 }
 
 /**
- * Replaces the mirror. One that cannot be replaced is removed, because a missing one means no; the write fails all the same.
+ * Replaces the mirror. When that fails, the old mirror is removed, because a missing one means no; the write fails all the same.
  * A link, or anything else that is no file, stays as it is.
  */
 export async function writeConsentMirror(path: string, mirror: DesktopConsentMirror): Promise<void> {

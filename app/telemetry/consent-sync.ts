@@ -1,6 +1,6 @@
 /**
- * Keeps the consent mirror as `config.toml` and the credential have it, and opens the gate once it is. One chain orders
- * everything that writes the mirror, so that no late write brings back what the user has just withdrawn.
+ * Has the consent mirror say what `config.toml` and the credential say, and then opens the gate. One chain orders everything that
+ * writes the mirror, so that no late write brings back what the user has just withdrawn.
  */
 import { join } from "node:path";
 import type { DesktopProfilePaths, DesktopProfiles } from "../core/profile-paths.ts";
@@ -55,7 +55,7 @@ interface ConsentSources {
 export class ConsentSync {
   readonly #deps: ConsentSyncDeps;
   #lastTurn: Promise<unknown> = Promise.resolve();
-  /** How often somebody has closed the gate: only who asked after the last time may open it. */
+  /** How often another room has closed the gate. Only a synchronisation that was asked for after the last time may open it. */
   #closings = 0;
   readonly #pauses = new Set<TelemetryPause>();
 

@@ -59,7 +59,7 @@ export function createDeviceIdProvider(sources: MachineSources = realSources): (
     try {
       known = lookUp(sources);
     } catch {
-      // An event without a device says as much.
+      // Then the events name no device.
     }
     return known;
   };

@@ -21,7 +21,7 @@ import { isBoundedInteger, isUuidV4 } from "./value-forms.ts";
 const EARLY_SPOOL_MAX_FILES = 512;
 const EARLY_SPOOL_MAX_BYTES = 4 * 1024 * 1024;
 const EARLY_SPOOL_MAX_AGE_MS = 7 * 24 * 60 * 60 * 1000;
-/** The least that a durable marker counts, and the most that it may hold: it can always grow in its place. */
+/** A durable marker counts as at least this many bytes, and may not hold more. So it can always grow in its place. */
 export const EARLY_SPOOL_DURABLE_MARKER_RESERVATION_BYTES = 32 * 1024;
 
 export const DESKTOP_RELIABILITY_SESSION_MARKER_NAME = ".desktop-reliability-session.tmp";
@@ -44,7 +44,7 @@ export type EarlySpoolResult =
       readonly reason: "consent_blocked" | "invalid_event" | "io_error" | "unsafe_path" | "quota_exceeded";
     };
 
-/** Whether the event will reach the gateway. Whoever hears no tries again later, with the same event. */
+/** Whether the event will reach the gateway. If not, the caller tries again later, with the same event. */
 export function isAcknowledged({ status }: EarlySpoolResult): boolean {
   return status !== "dropped";
 }
@@ -77,7 +77,7 @@ export function spoolEarlyTelemetryEvent(spool: EarlySpool, event: unknown, now:
   if (!isConsented(spool, valid)) return dropped("consent_blocked");
   try {
     const directory = ensureScopeDirectory(spool.spoolRoot, valid.consent_scope);
-    // After a withdrawal the gateway takes the folder away. What was still allowed above would land in a new one.
+    // Asked again: when consent is withdrawn, the gateway removes the folder, and the event would land in a new one.
     if (!isConsented(spool, valid)) return dropped("consent_blocked");
     const path = join(directory, `${valid.event_id}.ready`);
     const payload = Buffer.from(JSON.stringify(valid));

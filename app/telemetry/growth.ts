@@ -64,7 +64,7 @@ export class DesktopGrowthTelemetry {
     this.#isFreshCandidate = inspection.stableCode === "fresh_profile" && !inspection.importedOrMigrated;
   }
 
-  /** Stored with the settings, it stands for the fresh profile after a restart. */
+  /** The receipt is stored with the settings. After a restart, it proves that the profile was fresh. */
   prepareOnboardingReceipt(
     home: string,
     { enabled, noticeVersion, consentedAtUtc }: TelemetryScopeConsent,
@@ -80,7 +80,7 @@ export class DesktopGrowthTelemetry {
     };
   }
 
-  /** The consent of this profile is mirrored there now. */
+  /** Called when the consent of this profile has been mirrored to these paths. */
   synchronize(profileKey: string, paths: TelemetryPaths, receipt: DesktopOnboardingReceipt | null): void {
     this.#paths = paths;
     this.#userId = null;
@@ -100,7 +100,7 @@ export class DesktopGrowthTelemetry {
     if (cohort === undefined) {
       const isNewUser = (isInspected && this.#isFreshCandidate) || completed !== null;
       if (userId !== undefined || !isNewUser) return;
-      // First, so that a start after a crash in between finds it and makes the id.
+      // Written first: after a crash in between, the next start finds it and makes the id.
       const begun = { schema_version: 1, state: "active", activated_at_utc: this.#now() };
       if (!this.#write(GROWTH_COHORT_STATE_NAME, begun)) return;
     }
@@ -112,7 +112,7 @@ export class DesktopGrowthTelemetry {
 
   recordOnboardingCompleted(): void {
     this.#recordMilestone("onboarding_result");
-    // Whoever allows it only later is no new user any more.
+    // A user who allows it only later doesn't count as new any more.
     this.#isFreshCandidate = false;
   }
 

@@ -2,7 +2,7 @@ import type { Clock } from "../core/clock.ts";
 
 type Send = (input: string | URL | Request, init?: RequestInit) => Promise<Response>;
 
-/** Node.js sends the request, or who is named. */
+/** `send` sends the request. Without it, Node.js does. */
 export type MonitoredFetch = (...request: [...Parameters<Send>, send?: Send]) => Promise<Response>;
 
 /** An ordinary request whose duration, until the answer begins, counts in the reliability record. */

@@ -42,7 +42,7 @@ export class PerformanceAccumulator {
     this.#slowRequests = 0;
   }
 
-  /** Stands still until `resume`. Nobody will know when a stall under way has ended. */
+  /** Counts nothing until `resume`. A stall that is under way is dropped, because its end will not be seen. */
   pause(): void {
     this.#closePeriod();
     this.#since = null;

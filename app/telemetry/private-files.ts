@@ -56,8 +56,8 @@ export function requireReplaceable(path: string, name = "Telemetry file"): void 
 }
 
 /**
- * Replaces a file whole, by way of a temporary one beside it. Answers false, and changes nothing, when it is not allowed any
- * more once the text is on the disk.
+ * Replaces a file whole, by way of a temporary one beside it. Once the text is on the disk, it asks `isStillAllowed`. If that
+ * says no, it changes nothing, and answers false.
  */
 export function replacePrivateFile(
   path: string,

@@ -32,7 +32,7 @@ const DESKTOP_RELIABILITY_MAX_RECOVERY_MARKERS = 32;
 export interface ReliabilityFilesDeps extends EarlySpool {
   readonly clock: Pick<Clock, "wall">;
   readonly platform: TelemetryPlatform;
-  /** Asked around every write. An answer can end the running session, and start nothing. */
+  /** Asked before and during every write. The question itself can end the running session, but never begin one. */
   isAllowed(): boolean;
 }
 
@@ -47,8 +47,8 @@ export interface ReliabilityEventHead {
 }
 
 /**
- * The reliability record of one profile: a few markers, and the events that go to the gateway. Nothing here fails; what could
- * not be written is tried again by whoever needs it. Removing needs no consent.
+ * The reliability record of one profile: a few markers, and the events that go to the gateway. Nothing here fails; the caller
+ * tries again what could not be written. Removing needs no consent.
  */
 export class ReliabilityFiles {
   readonly #deps: ReliabilityFilesDeps;
@@ -184,7 +184,7 @@ export class ReliabilityFiles {
     if (payload.length > EARLY_SPOOL_DURABLE_MARKER_RESERVATION_BYTES || !isAllowed()) return false;
     try {
       ensureScopeDirectory(spoolRoot, "reliability");
-      // After a withdrawal the gateway takes the folder away. What was still allowed above would land in a new one.
+      // Asked again: when consent is withdrawn, the gateway removes the folder, and the marker would land in a new one.
       if (!isAllowed()) return false;
       if (!canWriteDurableTelemetryMarker(spoolRoot, name, payload.length, clock.wall())) return false;
       const temporary = `${name.slice(0, -".tmp".length)}.${randomUUID()}.tmp`;

@@ -61,7 +61,7 @@ export class DesktopReliabilityTelemetry {
     this.#updates = new UpdateTransition(deps);
   }
 
-  /** The consent of this profile is mirrored there now. */
+  /** Called when the consent of this profile has been mirrored to these paths. */
   synchronize(paths: TelemetryPaths): void {
     if (this.#paths?.spoolRoot !== paths.spoolRoot) {
       this.#leave(paths);
@@ -87,7 +87,7 @@ export class DesktopReliabilityTelemetry {
     else this.#forget(session);
   }
 
-  /** Ends without a word: the folders of the profile must not come back. */
+  /** Ends without a report: the folders of the profile must not come back. */
   abandonSession(): void {
     this.#isFinished = true;
     this.#session = null;
@@ -102,7 +102,7 @@ export class DesktopReliabilityTelemetry {
 
   recordAppStartResult(input: DesktopAppStartResultInput): void {
     if (this.#isStartDecided) return;
-    // A session that begins only now still has to tell it.
+    // A session that begins only now still has to report the start.
     this.#ensureSession();
     this.#isStartDecided = true;
     const session = this.#session;
@@ -130,7 +130,7 @@ export class DesktopReliabilityTelemetry {
     this.#save();
   }
 
-  /** On the disk when this returns. It is told by the next start: this process may have no time left. */
+  /** The crash is on the disk when this returns. The next start reports it: this process may have no time left. */
   recordCrash({ component, errorCode, reason, signature = "unknown" }: DesktopCrashInput): void {
     const session = this.#activeSession();
     if (!session || session.crash) return;
@@ -224,7 +224,10 @@ export class DesktopReliabilityTelemetry {
     return resolveMirroredConsent(consentMirrorPath, "reliability", this.#deps.environment);
   }
 
-  /** Ends the session before the profile's telemetry moves. It is told only when the old and the new place allow it. */
+  /**
+   * Ends the session before the profile's telemetry moves. It is reported only when the user allows that in the old and in the
+   * new place.
+   */
   #leave(next: TelemetryPaths): void {
     if (this.#session && this.#resolve(next).enabled && this.#isAllowed()) this.#endSession();
     if (!this.#session) return;
@@ -252,7 +255,7 @@ export class DesktopReliabilityTelemetry {
     if (name) reportSession(files, ended, { name });
   }
 
-  /** Without this, the next start would take an end that could not be written for a crash. A real one stays. */
+  /** Removes the marker when the end could not be written: the next start would take that for a crash. A real crash stays. */
   #forget({ app_session_id, crash }: DesktopReliabilitySessionMarker): void {
     const isOurs = this.#files?.readSession()?.app_session_id === app_session_id;
     if (isOurs && !crash) this.#files?.removeSession();
@@ -278,7 +281,7 @@ export class DesktopReliabilityTelemetry {
     const earlier = files.readSession();
     if (earlier && earlier.app_session_id !== this.#sessionId) {
       const name = files.setAside(earlier);
-      // It is the only copy of that session.
+      // The marker is the only copy of that session, and must not be overwritten.
       if (!name) return;
       reportSession(files, earlier, { name });
     }
@@ -326,7 +329,9 @@ export class DesktopReliabilityTelemetry {
     };
   }
 
-  /** Keeps what has changed of the session, with the time and the counts of now. In memory also when the disk refuses. */
+  /**
+   * Keeps what has changed of the session, with the time and the counts of now. When the disk refuses, it is kept in memory only.
+   */
   #save(change: Partial<DesktopReliabilitySessionMarker> = {}): boolean {
     if (!this.#session || !this.#files) return false;
     this.#session = { ...this.#session, ...this.#observe(this.#session), ...change };

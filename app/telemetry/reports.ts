@@ -53,7 +53,7 @@ export interface DesktopUpdateResultInput {
   readonly oldVersion: string;
   /** Null only for a check that found nothing, or failed. */
   readonly newVersion: string | null;
-  /** Only of a check that succeeded. */
+  /** Only after a check that succeeded. */
   readonly result: "available" | "not_available" | null;
 }
 

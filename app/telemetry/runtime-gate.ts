@@ -1,5 +1,5 @@
 /**
- * Without it open, this process produces no telemetry. Open means that the profile's consent is mirrored, not that the user
+ * While it is closed, this process produces no telemetry. Open means that the profile's consent is mirrored, not that the user
  * has given it.
  */
 export class DesktopTelemetryRuntimeGate {

@@ -64,15 +64,15 @@ export interface DesktopReliabilitySessionMarker {
   readonly app_start_result: PersistedAppStartResult | null;
   /** Also true when another session has to report the start. */
   readonly app_start_result_emitted: boolean;
-  /** The first one. */
+  /** The first crash of the session. */
   readonly crash: CrashFact | null;
   readonly crash_detected_emitted: boolean;
-  /** False while the session runs, and for ever when nobody could end it. */
+  /** False while the session runs. It stays false when the process is killed. */
   readonly clean_exit: boolean;
   readonly performance_summary_emitted: boolean;
   /** The grant under which the session began. */
   readonly consent_generation: string | null;
-  /** From then on the gateway's counts are part of the performance. */
+  /** True once the gateway's counts are part of the performance. */
   readonly gateway_turn_counts_applied: boolean;
   readonly performance: PerformanceSnapshot;
 }
@@ -111,7 +111,7 @@ export function isTimestamp(value: unknown): value is number {
   return isBoundedInteger(value, Number.MAX_SAFE_INTEGER);
 }
 
-/** A timestamp that a text can say. */
+/** A timestamp that can be written as a date. */
 export function isDate(value: unknown): value is number {
   return isBoundedInteger(value, 8_640_000_000_000_000);
 }
@@ -162,7 +162,7 @@ function isAppStartResult(value: unknown): value is PersistedAppStartResult {
   );
 }
 
-/** Also reads the three older schemas. Null for whatever is none. */
+/** Also reads the three older schemas. Null for anything else. */
 export function parseSessionMarker(value: unknown): DesktopReliabilitySessionMarker | null {
   const stored = recordOf(value);
   const keys = KEYS[Number(stored?.schema_version) - 1];

@@ -29,7 +29,7 @@ export function reportSession(
     marker = { ...marker, ...change };
     return files.writeSession(marker, name);
   };
-  // Frozen before any event names a number.
+  // The counts are fixed before any event names them.
   if (!marker.gateway_turn_counts_applied) {
     if (!keep(withTurnCounts(marker, files.readTurns(marker.app_session_id)))) return;
   }
@@ -104,7 +104,7 @@ function emitCrash(files: ReliabilityFiles, marker: DesktopReliabilitySessionMar
   });
 }
 
-/** Nobody saw it, but the session never ended. */
+/** No crash was noted, but the session never ended. */
 function unseenCrash(marker: DesktopReliabilitySessionMarker): CrashFact {
   const kind = ["unknown", "stale_session_marker"] as const;
   return {
@@ -150,7 +150,7 @@ function clampPerformanceToDuration(performance: PerformanceSnapshot, duration: 
   return { ...performance, foreground_duration_ms: foreground, background_duration_ms: background };
 }
 
-/** Reports the sessions that wait, oldest first, and removes what belongs to none. */
+/** Reports the sessions that wait, oldest first, and removes files that belong to no session. */
 export function reportEarlierSessions(files: ReliabilityFiles, runningSession: string): void {
   const waiting = files.waitingSessions.map(recoveryMarkerName).flatMap((name) => {
     const marker = files.readSession(name);

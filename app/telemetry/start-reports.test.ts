@@ -45,7 +45,7 @@ it.each([
   const [outcome, errorCode] = expected.split(" ");
   const result = { outcome, errorCode, failureStage: "control_ui", durationMs: 1500 };
   expect(recordAppStartResult.mock.calls).toEqual([[result]]);
-  // The user got there all the same.
+  // The application became ready all the same.
   expect(recordFirstAppReady).toHaveBeenCalledOnce();
 });
 

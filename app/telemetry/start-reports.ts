@@ -11,7 +11,7 @@ import type {
   GatewayStartupMode,
 } from "./telemetry-words.ts";
 
-/** What whoever reports a failed start knows better than its error. */
+/** What the caller knows of a failed start. It counts more than the error. */
 export interface AppStartFailure {
   readonly stage: AppStartStage;
   readonly errorCode: AppStartErrorCode;
@@ -52,7 +52,7 @@ function kind(
   return { outcome, app, gateway };
 }
 
-/** A failure that says by its code what it is: its words are for people, and may change. */
+/** Failures that have a code are told by it. Their words are for people, and may change. */
 const BY_CODE: Readonly<Partial<Record<StartupFailureCode, FailureKind>>> = {
   keychain_unavailable: kind("fail", "internal_error", "keychain_unavailable"),
   profile_in_use: kind("fail", "spawn_failed", "profile_in_use"),
@@ -84,7 +84,7 @@ export class StartReports {
   readonly #deps: StartReportsDeps;
   #stage: AppStartStage = "profile";
   #isAppStartRecorded = false;
-  /** That of the running gateway start. */
+  /** The gateway start that is under way. */
   gatewayStartTelemetryAttempt: GatewayStartTelemetryAttempt | null = null;
 
   constructor(deps: StartReportsDeps) {
@@ -96,7 +96,7 @@ export class StartReports {
     this.#deps.reliability.observeAppStartStage(stage);
   }
 
-  /** At every way to the ready state. Only the first result of the process counts as that of its start. */
+  /** Called each time that the application becomes ready. Only the first result counts as that of the process's start. */
   finishAppStartSuccess(): void {
     this.#deps.growth.recordFirstAppReady();
     this.#recordAppStart({ outcome: "success", failureStage: null, errorCode: null });
@@ -162,7 +162,10 @@ export class StartReports {
   }
 }
 
-/** Who gave up is no failure, whatever went wrong on the way; and whoever was there knows better than the words. */
+/**
+ * A start that was cancelled is no failure, whatever went wrong on the way. Otherwise the hint counts more than the error's
+ * words.
+ */
 function classifyGatewayStartFailure(
   { errorCodeHint }: GatewayStartTelemetryAttempt,
   failure: unknown,

@@ -30,7 +30,7 @@ import {
   MAX_DURATION_MS,
 } from "./value-forms.ts";
 
-/** What every reader of an event looks at; the rest is the contract's. */
+/** The fields that every reader needs. The others depend on the event. */
 export interface DesktopTelemetryEvent {
   readonly event_name: string;
   readonly event_id: string;

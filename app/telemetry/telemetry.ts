@@ -19,8 +19,8 @@ export interface TelemetryNeighbours {
 }
 
 /**
- * What the application reports of itself, as far as its user allows: small files, which the gateway forwards. Made before
- * every other room, so that its session ends first. Nothing that fails in a report reaches whoever reports.
+ * What the application reports of itself, as far as its user allows: small files, which the gateway forwards. Made before every
+ * other room, so that its session ends first. A report that fails never disturbs the room that makes it.
  */
 export function createTelemetry(
   ground: Ground,
@@ -81,7 +81,7 @@ export function createTelemetry(
     finishAppStartFailure: quietly(starts.finishAppStartFailure.bind(starts)),
 
     recordCrash: quietly(reliability.recordCrash.bind(reliability)),
-    /** With the engine's word for why the page's process has gone. */
+    /** `reason` is the engine's word for why the page's process has gone. */
     recordRendererCrash: quietly((reason: string) => {
       if (reason === "clean-exit") return;
       reliability.recordCrash({
@@ -110,7 +110,9 @@ export function createTelemetry(
     syncDesktopConsentMirror: () => consent.syncDesktopConsentMirror(),
     /** Has nothing collected, whatever the user allows, until the next synchronisation. */
     writeDesktopConsentMirror: consent.writeClosedMirror.bind(consent),
-    /** For whoever replaces or deletes the profile. The next synchronisation after the pause goes on. */
+    /**
+     * For an operation that replaces or deletes the profile. After the pause, the next synchronisation starts telemetry again.
+     */
     pauseForMaintenance: () => consent.pauseForMaintenance(),
 
     observeProfileInspection: quietly(growth.observeProfileInspection.bind(growth)),

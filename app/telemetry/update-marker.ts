@@ -72,7 +72,7 @@ function isReport(result: unknown, isEmitted: unknown): boolean {
   return result === null ? isEmitted === false : isUpdateResult(result) && typeof isEmitted === "boolean";
 }
 
-/** Also reads the older schema. Null for whatever is none. */
+/** Also reads the older schema. Null for anything else. */
 export function parseUpdateMarker(value: unknown): DesktopUpdateTransitionMarker | null {
   const stored = recordOf(value);
   const keys = KEYS[Number(stored?.schema_version) - 1];

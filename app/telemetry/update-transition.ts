@@ -149,7 +149,7 @@ function emitUpdateResult(
     event_id: update_stage === "install" ? marker.install_event_id : marker.restart_event_id,
     occurred_at_utc: utcTimestampFromMs(completed_at_ms),
     source: "updater",
-    // Not that of this process: a later one, perhaps of another version, may have to tell it again.
+    // Not the version of this process: a later one, perhaps of another version, may have to tell it again.
     app_version: status === "installed" ? new_version : old_version,
     device_id,
   } as const;

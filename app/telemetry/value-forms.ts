@@ -40,7 +40,7 @@ export function boundedCount(value: number): number {
   return bounded(value, MAX_COUNTER);
 }
 
-/** What is no number counts as nothing. */
+/** NaN counts as 0. */
 function bounded(value: number, maximum: number): number {
   return Math.min(maximum, Math.max(0, Math.round(value))) || 0;
 }
