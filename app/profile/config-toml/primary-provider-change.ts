@@ -74,13 +74,7 @@ export function prepareDesktopPrimaryProviderChange(
   if (previousProvider === "" || (previousProvider === provider && !followsOther)) return null;
 
   const saved = tomlTableOf(config[ROUTER_TABLE]);
-  const ensemble = { ...tomlTableOf(config.llm_ensemble) };
-  if (requestedMode) ensemble.enabled = requestedMode === "llm_ensemble";
-  const selectionMode = PROVIDER_BY_ID.get(provider)?.ensembleSelectionMode;
-  // Any other mode, also none, can mean an ensemble of the user's own.
-  if (selectionMode && (requestedMode === "llm_ensemble" || isProviderEnsemble(ensemble))) {
-    ensemble.selection_mode = selectionMode;
-  }
+  const ensemble = ensembleAfterChange(tomlTableOf(config.llm_ensemble), provider, requestedMode);
   const isExplicit = requestedRouter.writeIntent === "replace";
   const binding = isExplicit
     ? requestedRouter.routerPresetBinding
@@ -116,6 +110,21 @@ export function prepareDesktopPrimaryProviderChange(
       : desktopRouterConfigTomlLines(router, existingRaw, intent),
     ensembleLines: ["", ...tomlTableLines("llm_ensemble", ensemble)],
   };
+}
+
+function ensembleAfterChange(
+  saved: TomlTable,
+  provider: string,
+  requestedMode: ModelRoutingMode | undefined,
+): TomlTable {
+  const ensemble = { ...saved };
+  if (requestedMode) ensemble.enabled = requestedMode === "llm_ensemble";
+  const selectionMode = PROVIDER_BY_ID.get(provider)?.ensembleSelectionMode;
+  // Any other mode, also none, can mean an ensemble of the user's own.
+  if (selectionMode && (requestedMode === "llm_ensemble" || isProviderEnsemble(ensemble))) {
+    ensemble.selection_mode = selectionMode;
+  }
+  return ensemble;
 }
 
 /** Whether the ensemble is one that a provider offers ready-made. */
