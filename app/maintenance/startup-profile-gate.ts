@@ -56,27 +56,46 @@ export class StartupProfileGate {
 
   /** False after the boot page has taken the main window and shows what is wrong. */
   async inspectActiveProfileBeforeStartup(): Promise<boolean> {
-    const { consolidation, environment, state, profiles, log } = this.#deps;
+    const { environment, profiles, state } = this.#deps;
     const profile = profiles.active;
-    const inspectMetadata = () =>
-      this.#deps.inspectDesktopStartupMetadata(profiles.userDataDir, profile.home);
-
-    const looksHealthy = inspectMetadata().canSkipMaintenance;
     // A merge or an adoption would take the profile away from a gateway that serves it.
     const isServed = Boolean(environment.PELLOWMARSH_DESKTOP_GATEWAY_URL) || this.#deps.hasLiveGatewayChild();
+    if (await this.#passesOnMetadata(profile, isServed)) return true;
+    const inspection = await this.#repair(profile, isServed);
+    state.recoveryInspection = inspection;
+    state.publishRecoveryState();
+    if (inspection.outcome !== "recovery_required") return true;
+
+    await this.#deps.stopOwnedGateway();
+    this.#deps.clearBootError();
+    await this.#deps.restoreMainWindowToBootPage();
+    // The page that has just loaded has missed the event above.
+    state.publishRecoveryState();
+    return false;
+  }
+
+  /** The quick way, without the engine. Before the second look, it ends a gateway that an earlier run has left behind. */
+  async #passesOnMetadata(profile: DesktopProfilePaths, isServed: boolean): Promise<boolean> {
+    const { log, profiles, state } = this.#deps;
+    const inspectMetadata = () =>
+      this.#deps.inspectDesktopStartupMetadata(profiles.userDataDir, profile.home);
+    const looksHealthy = inspectMetadata().canSkipMaintenance;
     if (!isServed) await this.#deps.recoverVerifiedOrphanGatewayBeforeSpawn(profile);
     state.recoveryOperationError = null;
     // The orphan's end may have taken a while, in which the profile can change.
     const metadata = looksHealthy ? inspectMetadata() : null;
-    if (metadata?.canSkipMaintenance) {
-      state.recoveryInspection = null;
-      const isCanonical = resolvedPathsEqual(metadata.workspaceDirectory, join(profile.home, "workspace"));
-      this.#tellTelemetry(profile, isCanonical ? "canonical_workspace" : "configured_workspace", false);
-      log("desktop_profile_startup_fastpath", { maintenanceHelpersSkipped: true });
-      state.publishRecoveryState();
-      return true;
-    }
+    if (!metadata?.canSkipMaintenance) return false;
+    state.recoveryInspection = null;
+    const isCanonical = resolvedPathsEqual(metadata.workspaceDirectory, join(profile.home, "workspace"));
+    this.#tellTelemetry(profile, isCanonical ? "canonical_workspace" : "configured_workspace", false);
+    log("desktop_profile_startup_fastpath", { maintenanceHelpersSkipped: true });
+    state.publishRecoveryState();
+    return true;
+  }
 
+  /** Merges, repairs and takes over, in this order. Answers what the profile is like afterwards. */
+  async #repair(profile: DesktopProfilePaths, isServed: boolean): Promise<RecoveryProtocolResult> {
+    const { consolidation } = this.#deps;
     // A save that was interrupted may allow what `config.toml` still refuses: so refusals are noted only once it is finished.
     const isSaving = () => existsSync(journalPath(profile.home, "desktop-settings-transaction"));
     const wasSaving = isSaving();
@@ -94,18 +113,9 @@ export class StartupProfileGate {
     inspection = await this.#finishImport(profile, inspection);
     if (!isServed) inspection = await this.#adoptCredential(profile, inspection);
     if (obstacle) this.#putOff(obstacle, inspection);
-    state.recoveryInspection = inspection;
     // What the profile was like before the repairs tells whether its user is new.
     this.#tellTelemetry(profile, found.stable_code, isMerged);
-    state.publishRecoveryState();
-    if (inspection.outcome !== "recovery_required") return true;
-
-    await this.#deps.stopOwnedGateway();
-    this.#deps.clearBootError();
-    await this.#deps.restoreMainWindowToBootPage();
-    // The page that has just loaded has missed the event above.
-    state.publishRecoveryState();
-    return false;
+    return inspection;
   }
 
   /** Only when nobody else is at work on the same file. The next start tries again. */
