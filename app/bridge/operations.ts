@@ -313,7 +313,7 @@ export const operations = {
   saveOnboarding: from("onboardingPage", parseOnboardingPayload).answers<OnboardingSaveResult>(
     onboardingRefusal,
   ),
-  // These two take the language that the page was left in.
+  // The argument of these two is the language that the user has chosen on the page.
   completeAccountOnboarding: from("onboardingPage", anything).answers<{ readonly ok: true }>(accountRefusal),
   skipOnboarding: from("onboardingPage", anything).answers<OnboardingSaveResult>(onboardingRefusal),
   cancelOnboarding: from("onboardingPage").answers<OnboardingSaveResult>(onboardingRefusal),

@@ -14,10 +14,10 @@ export type Caller =
 /** Reads one argument as a page passed it, or fails with a fixed text. Its type is also what a page should pass. */
 export type Parser<T> = (value: unknown) => T;
 
-/** For what the room reads itself. */
+/** For an argument that the room reads itself. */
 export const anything: Parser<unknown> = (value) => value;
 
-/** An argument that the room reads when it comes to it: it has an answer of its own for one that cannot be read. */
+/** An argument that the room reads later, because it has an answer of its own for one that cannot be read. */
 export interface Unread<T> {
   /** Fails like the parser. */
   read(): T;
@@ -27,20 +27,20 @@ export function unread<T>(parse: Parser<T>): Parser<Unread<T>> {
   return (value) => ({ read: () => parse(value) });
 }
 
-/** What a caller receives that may not call. */
+/** What a caller gets when it may not call the operation. */
 export type Refusal<R> = { readonly fails: string } | { readonly answers: R };
 
 /** An operation with the arguments A that answers R. */
 export interface Row<A extends readonly unknown[], R, F = Refusal<R> | "room"> {
   readonly from: Caller;
   readonly parsers: { readonly [I in keyof A]: Parser<A[I]> };
-  /** "room": the room answers those who may not call too. */
+  /** "room": the room also answers callers that may not call. */
   readonly refusal: F;
   /** Only a type. */
   readonly answer?: R;
 }
 
-/** Begins a row; what follows says the type of the answer, which nothing else tells. */
+/** Begins a row. `answers` or `answersAnyway` completes it with the type of the answer. */
 export function from<A extends readonly unknown[]>(caller: Caller, ...parsers: Row<A, unknown>["parsers"]) {
   return {
     answers: <R>(refusal: Refusal<R> = { fails: "Untrusted request." }): Row<A, R, Refusal<R>> => ({

@@ -22,11 +22,11 @@ export type StartupFailureCode =
   | "disk_full"
   /** The saved model service cannot be read. */
   | "credential_invalid"
-  /** It was saved by a newer version. */
+  /** A newer version has saved the model service. */
   | "credential_newer"
-  /** It contradicts itself. */
+  /** The saved model service can't do the routing that is saved with it. */
   | "routing_invalid"
-  /** What an import has left to be set up cannot be read. */
+  /** An import has noted which model service the user still has to set up, and the note cannot be read. */
   | "setup_record_invalid";
 
 export interface DesktopBootError {

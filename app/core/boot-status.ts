@@ -21,7 +21,7 @@ export class BootStatus {
   readonly #deps: BootStatusDeps;
   status: DesktopBootStatus;
   error: DesktopBootError | null = null;
-  /** When everything was ready last. */
+  /** When the last start that succeeded was ready. */
   readyAt: string | null = null;
 
   constructor(deps: BootStatusDeps, startedAt: number) {

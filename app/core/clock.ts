@@ -4,7 +4,7 @@ export interface Clock {
   wall(): number;
   /** Monotonic milliseconds with fractions. */
   monotonic(): number;
-  /** Runs the action once after the time; the answer cancels it. The timer never keeps the process alive by itself. */
+  /** Runs the action once after the time; the answer cancels it. The process waits for the timer only when the options say so. */
   after(
     milliseconds: number,
     action: () => void,
@@ -38,7 +38,7 @@ export function sleep(clock: Clock, milliseconds: number, signal?: AbortSignal):
   });
 }
 
-/** How the work ends. When the time is over first, what `tooLate` answers or throws. */
+/** Waits for the work. When the time is over first, `tooLate` answers or throws in its place. */
 export async function inTime<T, L>(
   clock: Clock,
   milliseconds: number,

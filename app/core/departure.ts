@@ -11,9 +11,9 @@ import {
 import { join } from "node:path";
 import { isProcessAlive } from "./process-alive.ts";
 
-/** The first that is noted counts. */
+/** When there are notes for both, the first one counts. */
 const REASONS = ["deleting", "quitting"] as const;
-/** What the application leaves for: an ordinary end, or one after which its user-data folder is deleted. */
+/** Why the application ends: an ordinary quit, or one after which its user-data folder is deleted. */
 export type DepartureReason = (typeof REASONS)[number];
 
 /** Where the running application and a launch leave notes for each other. Always our own folder, and never a link. */
@@ -25,8 +25,8 @@ export function activationFolder(userDataDir: string, isCreating = false): strin
 }
 
 /**
- * How the running application tells a launch that finds it there: it is about to go, and that launch may wait for its end.
- * The note outlives the process that has left it; whoever gets the instance lock next takes it away. Nothing here fails:
+ * The running application's note for a launch that finds it still there: it is about to end, and the launch may wait for that.
+ * The note outlives the process that has left it; the next process that gets the instance lock removes it. Nothing here fails:
  * without a note, a launch waits as briefly as for an application that stays.
  */
 export class Departure {
@@ -39,14 +39,14 @@ export class Departure {
     this.#application = application;
   }
 
-  /** This process has the instance lock. Until then it says nothing: a launch that only hands over also quits. */
+  /** This process has got the instance lock. Before that it leaves no notes: a launch that only hands over also quits. */
   holdsInstance(): void {
     this.#isOurs = true;
     this.hasLeftData = this.read() === "deleting";
     this.forget();
   }
 
-  /** Done when it returns: a launch may look at any moment. */
+  /** The note is there when this returns: a launch may look at any moment. */
   note(reason: DepartureReason): void {
     if (!this.#isOurs) return;
     try {
@@ -77,7 +77,7 @@ export class Departure {
     }
   }
 
-  /** Whoever holds the instance. */
+  /** The note of the process that holds the instance lock, be it this one or another. */
   read(): DepartureReason | null {
     return REASONS.find((reason) => this.#isNoted(reason)) ?? null;
   }
@@ -89,7 +89,7 @@ export class Departure {
       const deleter = Number(readFileSync(this.#pathOf("deleting"), "utf8"));
       return !deleter || isProcessAlive(deleter);
     } catch {
-      // It has just gone.
+      // The note has just gone.
       return false;
     }
   }

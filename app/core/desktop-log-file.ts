@@ -67,7 +67,7 @@ export function appendDesktopLogRecord(
   appendWhole(logPath, line);
 }
 
-/** A full disk takes only a part of the line. It must not stay, or the next record would be joined to it and lost too. */
+/** A full disk takes only a part of the line. That part must not stay, or the next record would be joined to it and lost too. */
 function appendWhole(path: string, line: string): void {
   const file = openSync(path, "a", 0o600);
   try {

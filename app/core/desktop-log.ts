@@ -21,7 +21,7 @@ export function createDesktopLog(application: { readonly userDataDir: string }) 
     if (held) held.push(write);
     else write();
   };
-  /** For whoever deletes the log: it makes nothing in its folder before the answer is disposed. Then all follows. */
+  /** For the clean-up, which deletes the log: no record is written until the answer is disposed. Then all of them are. */
   const holdLog = (): Disposable => {
     held ??= [];
     return {

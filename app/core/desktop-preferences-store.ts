@@ -29,7 +29,7 @@ export interface DesktopPreferencesDeps {
   hasWindowsTray(): boolean;
 }
 
-/** What a page may change, with the member that keeps it and what a wrong value is answered. */
+/** What a page may change: the member of the document that keeps it, and the refusal for a wrong value. */
 const PATCH = {
   mainWindowCloseBehavior: {
     member: "main_window_close_behavior",
@@ -68,7 +68,7 @@ export class DesktopPreferencesStore {
       return this.#load();
     } catch (error) {
       this.#deps.log("desktop_preferences_load_failed", { error: messageOf(error) });
-      // Somebody else has the file. It is read again the next time, and these must not take the place of what it holds.
+      // Another program has the file. The next call reads it again, and these defaults must never be written over it.
       return { value: defaultDesktopPreferences(this.#deps.application.platform), writable: false };
     }
   }
@@ -142,7 +142,7 @@ export class DesktopPreferencesStore {
     return operation;
   }
 
-  /** Fails while somebody else has the file. */
+  /** Fails while another program has the file. */
   #load(): DesktopPreferencesRecord {
     this.#cache ??= this.#read();
     return this.#cache;

@@ -10,7 +10,7 @@ export interface RendererLogEntry {
 const MAX_MESSAGE_BYTES = 2_048;
 const MAX_SOURCE_BYTES = 512;
 const TRUNCATED = "… [truncated]";
-/** Agreed with the Control UI, which writes such records to its console. */
+/** Begins the records that the Control UI writes to its console when it recovers a session. */
 const RECOVERY_PREFIX = "[pellowmarsh-recovery] ";
 
 const RECOVERY_PHASES = ["trigger", "failed", "recovered"];
@@ -99,7 +99,7 @@ const RECOVERY_FIELDS: readonly (readonly [string, Accept])[] = [
   ["error_kind", oneOf(RECOVERY_ERROR_KINDS)],
 ];
 
-/** Whole characters from the start that fit the limit together with a mark that says so. */
+/** Cuts a text after a whole character, so that it keeps the limit together with a mark that says it was cut. */
 export function truncateUtf8(text: string, maximumBytes: number): string {
   if (Buffer.byteLength(text) <= maximumBytes) return text;
   let budget = Math.max(0, maximumBytes - Buffer.byteLength(TRUNCATED));

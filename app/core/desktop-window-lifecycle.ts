@@ -27,7 +27,7 @@ export function mainWindowCloseAction(context: MainWindowCloseContext): MainWind
   return context.behavior === "background" ? "hide" : context.behavior;
 }
 
-/** Whether the application may show a window on somebody's wish. */
+/** Whether the application may show a window when the user or another launch asks for one. */
 export function canRevealDesktopApp(phase: DesktopExitPhase): boolean {
   return phase === "running";
 }

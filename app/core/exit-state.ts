@@ -20,10 +20,10 @@ export class ExitState {
   updateApplying = false;
   /** The update's installer owns the exit: every quit passes. */
   updateInstallHandoffReady = false;
-  /** Somebody has asked to quit while an update was being applied. It asks again when no installer takes over. */
+  /** A quit was requested while an update was being applied. The update requests it again when no installer takes over. */
   quitRequestedDuringUpdateDrain = false;
 
-  /** Nobody leaves and no update is being applied: something new may start. */
+  /** The application neither quits nor applies an update, so something new may start. */
   get isStaying(): boolean {
     return this.phase === "running" && !this.isQuitting && !this.updateApplying;
   }

@@ -2,7 +2,7 @@ import { extname } from "node:path";
 
 /** As many bytes as a name may have on the file systems of today. */
 export const MAX_NAME_BYTES = 255;
-/** Longer than any ending: what follows such a dot belongs to the title. */
+/** No real ending is longer. When more text follows the last dot, it belongs to the title. */
 const MAX_ENDING_BYTES = 32;
 
 /** Shortens a name, between two characters and before its ending, until it has no more bytes than that. */

@@ -12,7 +12,7 @@ export interface LeavingTime {
 /** A room that has something to do when the application leaves. Every member is optional work. */
 export interface LeavingRoom {
   readonly id: string;
-  /** Ends what the room has started, at the same time as all others. Tried again when the quit is. */
+  /** Ends what the room has started, at the same time as all others. A repeated quit calls it again. */
   drain?(time: LeavingTime): Promise<unknown>;
   /** Whether something would be lost without a drain that succeeds. The application stays rather than lose it. */
   mustDrain?(): boolean;
@@ -20,7 +20,7 @@ export interface LeavingRoom {
   drop?(): unknown;
   /** The last duty of every exit. Nobody waits for it, and it may be asked for twice. */
   leave?(): unknown;
-  /** Removes what the room keeps outside of the user-data folder, as the user deletes everything. Everybody waits for it. */
+  /** Removes what the room keeps outside of the user-data folder, when the user deletes everything. The deletion waits for it. */
   erase?(): Promise<unknown>;
 }
 

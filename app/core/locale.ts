@@ -43,7 +43,7 @@ export interface DesktopLocaleDeps {
 
 /** The language of everything that the main process draws: the user's choice, else the system's. */
 export class DesktopLocale {
-  /** Another language was chosen: whoever shows texts draws them again. */
+  /** The user has chosen another language. Menus and tray then show their texts again. */
   readonly changed = new Signal<void>();
   readonly #application: DesktopLocaleDeps;
   #current: DesktopLocaleId = "en";

@@ -3,16 +3,16 @@ import { join } from "node:path";
 
 /**
  * A real directory of this user into which nobody else can look or write. Several users may share the directory for temporary
- * files: whatever else has our name there, nothing of ours is in it, and following it could lead anywhere.
+ * files: another user's entry with our name holds nothing of ours, and may be a link to anywhere.
  */
 export async function isPrivateDirectory(path: string): Promise<boolean> {
-  // There everybody has a temporary directory of their own.
+  // On Windows, every user has a temporary directory of their own.
   if (process.platform === "win32") return true;
   const status = await lstat(path).catch(() => null);
   return status?.isDirectory() === true && status.uid === process.getuid?.() && (status.mode & 0o077) === 0;
 }
 
-/** Those in a directory that have one of our names, also what earlier runs have left. Never fails. */
+/** The private directories in `parent` that have one of our names, also those that earlier runs have left. Never fails. */
 export async function privateDirectoriesIn(
   parent: string,
   isOurs: (name: string) => boolean,

@@ -49,6 +49,6 @@ test("a hostile text costs no more than a long one", () => {
     for (const text of hostile) redactRendererLogText(text);
     return process.cpuUsage(before).user;
   });
-  // Others may work on this machine, but not on each of the tries. A pattern that looks back and forth takes 40 ms.
+  // Other programs may slow down one try, but hardly all of them. A pattern that looks back and forth takes 40 ms.
   expect(Math.min(...costs)).toBeLessThan(60_000);
 });

@@ -11,7 +11,7 @@ export class DesktopStartupError extends Error {
   }
 }
 
-/** Its code, when the error is one that others tell apart. */
+/** The error's code, if it has one. */
 export function startupFailureCode(error: unknown): StartupFailureCode | undefined {
   return error instanceof DesktopStartupError ? error.code : undefined;
 }

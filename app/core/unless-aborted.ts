@@ -1,4 +1,4 @@
-/** How the work ends. Fails with the signal's reason when that comes first. */
+/** Waits for the work. Fails with the signal's reason when the signal aborts first. */
 export async function unlessAborted<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
   let stopListening = () => {};
   const aborted = new Promise<never>((_, reject) => {

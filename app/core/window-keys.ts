@@ -36,7 +36,7 @@ export function desktopReloadCommandForInput(key: Key, platform: NodeJS.Platform
   return key.key.toLowerCase() === "r" || key.code === "KeyR" ? "reload" : null;
 }
 
-/** For a page in the workbench, or a note about it. */
+/** For the keys that a tab gets, or the editor of a note about its page. */
 export function tabReloadCommandForInput(
   { alt, control, key, meta, shift }: Key,
   platform: NodeJS.Platform,

@@ -5,7 +5,7 @@ const PROGRAMS = {
   taskkill: "taskkill.exe",
 };
 
-/** Where Windows has one of its own programs. By its name alone, it would be looked for in the current folder first. */
+/** The path of one of Windows' own programs. With the name alone, Windows would look in the current folder first. */
 export function windowsProgram(name: keyof typeof PROGRAMS): string {
   const root = process.env.SystemRoot ?? "C:\\Windows";
   if (!/^[A-Za-z]:\\/.test(root)) throw new Error("The Windows system directory is unavailable.");

@@ -11,8 +11,8 @@ interface Waiter {
 }
 
 /**
- * The one gate between everything that writes to the profile and the operations that must be sure that nobody does.
- * Writers are counted; whoever closes the gate can wait until the admitted ones have finished.
+ * The one gate between everything that writes to the profile and the operations during which nothing may write. It counts the
+ * writers, so that an operation that has closed the gate can wait until the admitted ones have finished.
  */
 export class DesktopWriterAdmission {
   readonly #closeOwners = new Set<CloseToken>();

@@ -39,12 +39,12 @@ export interface Application {
   /** Ends the process at once: no `beforeQuit`, no `closing`, no `willQuit`. */
   exitNow(status: number): never;
   /**
-   * The same for whoever deletes what the engine writes: it has written its last file when the process ends, seconds later
-   * at most. Settles only when the process goes on.
+   * Like `exitNow`, for the clean-up, which deletes the engine's files: the engine has written its last one when the process
+   * ends, seconds later at most. Settles only when the process goes on.
    */
   exitAfterEngine(status: number): Promise<never>;
 
-  /** Every quit passes it, whoever asked. */
+  /** Comes before every quit, whoever asked for it. */
   readonly beforeQuit: Happening<Refusable>;
   /**
    * Nobody refused, or nobody was asked because the user's session broke off (Linux). The synchronous work of all

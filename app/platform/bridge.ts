@@ -20,7 +20,7 @@ export interface Bridge {
 
 /** The page's end: page scripts are written against it, and each host bundles them with its own answer. */
 export interface PageHost {
-  /** Only there does a script expose anything. */
+  /** A script exposes functions only in the top frame. */
   readonly isTopFrame: boolean;
   request(operation: string, arguments_: readonly unknown[]): Promise<unknown>;
   tell(channel: string, value: unknown): void;
@@ -30,7 +30,7 @@ export interface PageHost {
   expose(name: string, functions: Readonly<Record<string, unknown>>): void;
   /** The path of a file object of the page; empty for files that the page made itself. */
   pathOf(file: object): Promise<string>;
-  /** Meets the page's rule `onQuestion`; the script stands still until the answer. */
+  /** Asks the page's rule `onQuestion`; the script stands still until the answer. */
   ask(value: Plain): string | null;
   onPort(channel: string, listener: (data: unknown, ports: readonly PagePort[]) => void): () => void;
 }
@@ -40,8 +40,8 @@ export interface PageProgram {
   /** In a world that shares the document with the page, but no variable. */
   run(host: PageHost): void;
   /**
-   * Then among the page's scripts, before the first of them. Only its text goes there: nothing around it goes along, and it
-   * must be an arrow function, because the text of a method is no expression.
+   * Runs after that among the page's own scripts, before the first of them. Only its text goes there. So it can use nothing from
+   * around it, and must be an arrow function: the text of a method is no expression.
    */
   readonly inPage?: () => void;
 }

@@ -19,8 +19,8 @@ export interface FileFilter {
 
 export interface Dialogs {
   /**
-   * Asked for before ready, it may only appear then. Resolves when closed; meanwhile the main thread may stand still. May
-   * reject.
+   * When called before ready, the box may appear only once the application is ready. Resolves when closed; meanwhile the main
+   * thread may stand still. May reject.
    */
   showErrorBox(title: string, text: string): Promise<void>;
   chooseSavePath(

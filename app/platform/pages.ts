@@ -6,8 +6,8 @@ import type { View } from "./views.ts";
 import type { AppWindow } from "./windows.ts";
 
 /**
- * The script that runs before a page's own first script, in popups too and in every document but "about:blank" in a frame;
- * "bridge" in those of the top frame only.
+ * The script that runs before a page's own first script, in popups too, and in every document but "about:blank" in a frame.
+ * "bridge" runs in the top frame only.
  */
 export type PageScript = "bridge" | "prompt" | "editor";
 
@@ -44,7 +44,10 @@ export interface PopupRequest {
 
 /** What `load` and `reload` fail with. */
 export interface LoadError extends Error {
-  /** "ERR_…"; "ERR_ABORTED" when it was stopped or refused, another one has replaced it, or it has brought a file or nothing. */
+  /**
+   * "ERR_…"; "ERR_ABORTED" when the load was stopped or refused, when another one has replaced it, or when it has brought a
+   * download or nothing.
+   */
   readonly code: string;
   readonly number: number;
   readonly url: string;
@@ -97,7 +100,7 @@ export interface ConsoleMessage {
 /** What a page asked for when it wanted a new window. */
 export interface WindowRequest {
   readonly url: string;
-  /** What the page sends along. Where the engine loads the address itself, perhaps no more than a form's type. */
+  /** What the page sends along. Where the engine loads the address itself, this may hold only the type of a form. */
   readonly request: PopupRequest | null;
   /** Whether the user has pressed something in the very frame that asks. Left out where the engine doesn't tell. */
   readonly hasPress?: boolean;
@@ -114,7 +117,7 @@ export interface PageOffer {
 /** Refuse, or a function that returns `createView({ offer, … })` without waiting. */
 export type WindowAnswer = "refuse" | ((offer: PageOffer) => View);
 
-/** A question as for `askUser`. Who closes it stays. `answered` runs before the page goes on. */
+/** A question as for `askUser`. Closing it means to stay. `answered` runs before the page goes on. */
 export interface UnloadQuestion {
   readonly title: string;
   readonly message: string;
@@ -149,7 +152,7 @@ export interface Page {
   readonly window: AppWindow | null;
   readonly isFocused: boolean;
   readonly processId: number;
-  /** From 0.5 to 3. An embedded page keeps its own wherever it goes; windows may share that of a site. */
+  /** From 0.5 to 3. A view keeps its zoom on every site; windows may share one zoom for each site. */
   zoom: number;
 
   /**
@@ -201,7 +204,7 @@ export interface Page {
    * wide; with a size, the released host makes the picture as small as that.
    */
   capture(size?: Size): Promise<Picture>;
-  /** While it is off, a hidden page believes that the user sees it: a chat may mark its messages as read. */
+  /** While this is off, a hidden page believes that the user sees it: a chat may mark its messages as read. */
   throttlesInBackground: boolean;
   /**
    * Closes the host's window of an alert, confirm or prompt without choosing. False when that is not safe here; the
@@ -211,10 +214,10 @@ export interface Page {
   readonly devTools: DevToolsChannel;
 
   /**
-   * What a page starts in any of its frames, and every server redirect, also that of a `load`. Not the `load` itself;
-   * only a popup's first load may come, without `initiator`. Refusing a redirect stops the whole navigation. Nobody is
-   * asked about "about:" and "javascript:" addresses and steps within the document: `navigationCommitted` tells of what
-   * they bring.
+   * Every navigation that a page starts in any of its frames, and every server redirect, also during a `load`. A `load` itself
+   * does not come here; only a popup's first one may, without `initiator`. Refusing a redirect stops the whole navigation. Nobody
+   * is asked about "about:" and "javascript:" addresses and steps within the document: `navigationCommitted` tells of what they
+   * bring.
    */
   readonly willNavigate: Happening<NavigationRequest>;
   /** Neither for steps within the document nor for refused navigations. */
@@ -243,8 +246,8 @@ export interface Page {
   /** Once, the last of a page. */
   readonly destroyed: Happening<void>;
   /**
-   * For the shell's own loads too. May come before the `willNavigate` of the same navigation. A `load` from here fails:
-   * this one has only begun.
+   * For the shell's own loads too. May come before the `willNavigate` of the same navigation. A `load` that a listener calls
+   * fails: this navigation has only begun.
    */
   readonly navigationStarted: Happening<{
     readonly url: string;
@@ -263,17 +266,19 @@ export interface Page {
   }>;
   readonly loadingChanged: Happening<void>;
   readonly titleChanged: Happening<void>;
-  /** Before the page sees it. What the shell sends through the DevTools channel comes the same way, as in the next two. */
+  /**
+   * Before the page sees the press. A press that the shell sends through the DevTools channel counts too, also for the next two.
+   */
   readonly mousePressed: Happening<void>;
-  /** While a button is held. Told less often than the mouse moves. */
+  /** The mouse moves while a button is held. Not every movement is told. */
   readonly mouseDragged: Happening<void>;
-  /** At the latest when the mouse moves again. Never when a list, a menu or what the engine drags itself swallows it. */
+  /** Comes at the latest when the mouse moves again. Never comes when a list, a menu or a drag of the engine takes the event. */
   readonly mouseReleased: Happening<void>;
   /** By the user, not by setting `zoom`. */
   readonly zoomChanged: Happening<void>;
   /** A page asks for the whole screen, or gives it back. */
   readonly fullScreenChanged: Happening<{ readonly entered: boolean }>;
-  /** A request that follows right after the one that has begun the search may be answered under that one's id. */
+  /** When `find` is called again right after it has begun a search, the answer may carry the id of the first call. */
   readonly findResult: Happening<{
     readonly requestId: number;
     readonly matches: number;

@@ -9,7 +9,7 @@ export interface Updater {
   configure(options: {
     readonly requestHeaders: Readonly<Record<string, string>>;
     log(message: string): void;
-    /** Asked about every installer that was fetched on Windows. One for which it fails is not taken. */
+    /** Asked about every installer that was fetched on Windows. When this fails, the installer is not used. */
     verifyWindowsInstaller(path: string): Promise<void>;
   }): void;
   /** All three hold from the next check on. Never called while one runs. */
@@ -33,7 +33,7 @@ export interface Updater {
   quitAndInstall(): void;
   /** The percentage may not be finite. */
   readonly progress: Happening<{ readonly percent: number }>;
-  /** The digest is right. On macOS the signature is looked at only when it is installed. */
+  /** The digest is right. On macOS the signature is checked only at the installation. */
   readonly downloaded: Happening<{ readonly version: string }>;
   /** Repeats what `check` and `download` fail with. May come long after `quitAndInstall`, and more than once. */
   readonly failed: Happening<{ readonly error: Error }>;

@@ -2,7 +2,7 @@ import type { Bounds } from "./events.ts";
 import type { Page, PageOffer, PageOptions } from "./pages.ts";
 
 export interface ViewOptions extends PageOptions {
-  /** With it the view takes over the page that the engine made for a popup. */
+  /** The page that the engine has made for a popup. The view takes it over. */
   readonly offer?: PageOffer;
 }
 

@@ -10,10 +10,13 @@ import {
 } from "../operations.ts";
 import type { Unread } from "../row.ts";
 
-/** What a page passes, of which some is read later. */
+/** The arguments as a page passes them, also those that the room reads itself. */
 type Passed<A extends readonly unknown[]> = { [I in keyof A]: A[I] extends Unread<infer T> ? T : A[I] };
 
-/** `pellowmarshDesktop` as the pages of this application use it. What takes a dropped file is for the Control UI. */
+/**
+ * `pellowmarshDesktop` as the pages of this application use it. `selectAttachmentFile` is missing: only the Control UI takes
+ * dropped files.
+ */
 export type PageBridge = {
   readonly [K in Exclude<OperationName, "selectAttachmentFile">]: (
     ...arguments_: Passed<Arguments<K>>
