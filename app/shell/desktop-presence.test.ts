@@ -24,7 +24,7 @@ afterEach(() => {
   for (const path of directories.splice(0)) rmSync(path, { recursive: true, force: true });
 });
 
-/** How the application shows itself, hides and leaves, without anything that it does. */
+/** The parts that show, hide and end the application, without its other rooms. */
 function desktop(platform: "darwin" | "win32" | "linux") {
   const userDataDir = mkdtempSync(join(tmpdir(), "presence-"));
   directories.push(userDataDir);
@@ -123,7 +123,7 @@ it("comes back where the user can see it, when its display is gone", async () =>
   host.theme.workArea = { x: 0, y: 0, width: 1920, height: 1040 };
   windows.focusMainWindow();
   expect(window.bounds).toEqual({ ...bounds, x: 720, y: 240 });
-  // Maximised on a larger display, it reached over to this one by the width of its border.
+  // These bounds are from a larger display, where the window was maximised. It reached over to this one by its border.
   window.bounds = { x: 1912, y: -8, width: 2576, height: 1416 };
   windows.focusMainWindow();
   expect(window.bounds).toEqual(host.theme.workArea);

@@ -17,10 +17,10 @@ export interface DesktopWindowsDeps {
   onboardingWindow(): AppWindow | null;
 }
 
-/** The application's two windows: everybody looks them up here, and none keeps one. */
+/** The application's two windows: every room looks them up here each time, and keeps none. */
 export class DesktopWindows {
   readonly #deps: DesktopWindowsDeps;
-  /** Set by whoever creates the main window, and cleared when that window has closed. */
+  /** Set when the main window is created, and cleared when it has closed. */
   mainWindow: AppWindow | null = null;
 
   constructor(deps: DesktopWindowsDeps) {
@@ -85,7 +85,7 @@ export class DesktopWindows {
     if (window.isMinimized) window.restore();
     const { bounds } = window;
     const workArea = this.#deps.theme.workAreaFor(bounds);
-    // The display that it was on may be gone, and have been larger.
+    // The window's display may be gone, and may have been larger.
     if (!isWithinReach(bounds, workArea)) {
       const width = Math.min(bounds.width, workArea.width);
       const height = Math.min(bounds.height, workArea.height);
@@ -105,7 +105,7 @@ function isOnScreen(window: AppWindow | null): boolean {
   return window?.isVisible === true && !window.isMinimized;
 }
 
-/** Whether enough of the window lies there to see it and take hold of it. */
+/** Whether enough of the window lies in the area for the user to see and drag it. */
 function isWithinReach(window: Bounds, area: Bounds): boolean {
   const shared = (start: number, length: number, areaStart: number, areaLength: number) =>
     Math.min(start + length, areaStart + areaLength) - Math.max(start, areaStart);

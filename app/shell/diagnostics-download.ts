@@ -24,7 +24,7 @@ export interface DiagnosticsDownloadDeps {
 export async function downloadDiagnostics(deps: DiagnosticsDownloadDeps): Promise<void> {
   const { platform, log, gateway, telemetry } = deps;
   const { url, owned } = gateway.connection.gatewayState;
-  // Whoever has the port of a gateway of ours that has gone would hand the user a file of their own.
+  // When our own gateway has gone, another program may have its port, and would give the user a file of its own.
   const isServed = url !== "" && (!owned || gateway.stop.liveLifecycleOwnedGatewayProcesses().length > 0);
   const openLogs = () => platform.fileManager.openPath(join(platform.application.userDataDir, "logs"));
   log("diagnostics_download_requested");

@@ -56,7 +56,7 @@ it(
     companions.setFaults([{ id: "full", at: "migrate apply before-commit", do: "exit", code: 1 }]);
     const { document } = shell.page;
     const running = shell.ask("migrationRun", { previewId: await preview() });
-    // Whoever asks meanwhile gets this result, and not an older one.
+    // This question comes while the import runs, and gets its result, not an older one.
     const peeked = shell.ask("migrationPeekLastResult");
     const result = await running;
     expect(result).toMatchObject({

@@ -14,7 +14,7 @@ export class MainDocuments {
   /** Windows whose last document did not arrive. */
   readonly #blank = new WeakSet<AppWindow>();
   #loads = 0;
-  /** What a load of ours is bringing: the document that the window shows now will not stay. */
+  /** The address that a load of ours is bringing. Until it is there, the document that the window shows will not stay. */
   #coming: string | null = null;
 
   constructor(windows: Pick<DesktopWindows, "currentMainWindow">, bootPagePath: string) {
@@ -33,8 +33,8 @@ export class MainDocuments {
       if (!isTopFrame) return;
       if (status >= 400) this.#blank.add(window);
       else this.#blank.delete(window);
-      // The mouse's back button would lead to the document before, and take all browser tabs away without a question. After a
-      // reload it leads to steps within the same one.
+      // The mouse's back button would lead to the earlier document, and close all browser tabs without a question. After a reload
+      // it leads only to steps within the same document, so the history stays.
       if (this.#coming !== null || url === next) page.clearHistory();
       const isOurs = isDesktopRendererDocumentUrl(url) || url.startsWith("file:");
       // The engine is still busy with the document that it has just told of.
@@ -105,7 +105,7 @@ export class MainDocuments {
     }
   }
 
-  /** An embedded page can put an empty document in place of ours, and no question comes before that. */
+  /** An embedded page can put an empty document in place of ours, and `willNavigate` doesn't come before that. */
   #bringBack(window: AppWindow): void {
     const load =
       this.#coming === null ? this.loadDesktopRendererIntoCurrentWindow() : this.load(window, this.#coming);

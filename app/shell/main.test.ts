@@ -46,7 +46,7 @@ const isAlive = (pid: number) => {
 
 it("starts to ready with a gateway of its own, and takes it along when it leaves", async () => {
   const shell = start({ version: "2.4.0-rc.1" });
-  // Somebody is impatient and starts it again, before there is anything to show.
+  // An impatient user starts it again, before there is anything to show.
   void shell.host.instance.launchAgain(["pellowmarsh"]);
   await shell.untilReady();
   expect(shell.host.application.userDataDir).toBe(`${shell.userData}-preview`);
@@ -104,7 +104,8 @@ it("brings the gateway back after a choice that was refused, and leaves a hidden
 
 it("leaves a hidden window hidden when the gateway returns after a Windows session that did not end", async () => {
   copyFileSync(runtime.launcher, `${runtime.launcher}.exe`);
-  // There the letter case of a path tells nothing, so the gateway, which runs here, must find none to differ in.
+  // On Windows the application changes the letter case of paths. The gateway runs on this system, where that would be another
+  // path, so this one has no capital letters.
   const userDataDir = join(tmpdir(), `shell-${randomUUID()}`);
   /** Long waits end early. */
   const clock: Clock = { ...systemClock, after: (ms, action) => systemClock.after(ms / 10, action) };

@@ -39,13 +39,13 @@ export const realProcess: ShellProcess = {
 const LOOPBACK = ["localhost", "127.0.0.1", "::1"];
 
 /**
- * Many clients, also those of the gateway, send requests for this computer to a proxy, tokens included, unless they are told
- * not to. Where no variable names a proxy, it stays as it is: some would then overlook the system's own.
+ * Many clients, also those of the gateway, send requests for this computer to a proxy, tokens included, unless they are told not
+ * to. Where no variable names a proxy, nothing is changed: with `NO_PROXY` alone, some clients overlook the system's own proxy.
  */
 export function keepLoopbackDirect(environment: NodeJS.ProcessEnv): void {
   const isProxy = (name: string) => /^(?:https?|all)_proxy$/i.test(name) && environment[name] !== "";
   if (!Object.keys(environment).some(isProxy)) return;
-  // Where both stand, some clients read the one, and some the other.
+  // When both spellings are set, some clients read the one, and some the other.
   const names = ["no_proxy", "NO_PROXY"].filter((name) => environment[name] !== undefined);
   for (const name of names.length > 0 ? names : ["NO_PROXY"]) {
     const hosts = environment[name]?.trim() ?? "";

@@ -27,7 +27,7 @@ export class RunningShell {
   readonly userData = mkdtempSync(join(tmpdir(), "shell-"));
   readonly host: MemoryHost;
   exitStatus: number | null = null;
-  /** Somebody ends the process with a signal. */
+  /** Ends the process as a signal from outside does. */
   signal = () => {};
 
   constructor(
@@ -52,7 +52,7 @@ export class RunningShell {
         ...globalThis.process.env,
         PELLOWMARSH_DESKTOP_SECRET_STORAGE: "plain",
         PELLOWMARSH_DESKTOP_UPDATE_SOURCE: "oss",
-        // Without releases of its own a test has nobody to ask.
+        // A test that brings no releases has no server to ask.
         ...(!process.updates && { PELLOWMARSH_DESKTOP_DISABLE_AUTO_UPDATE: "1" }),
         ...process.environment,
       },
@@ -98,7 +98,7 @@ export class RunningShell {
     return this.host.windows.allWindows.find(({ options }) => options.title === "Set up Pellowmarsh");
   }
 
-  /** A new profile's user is asked for a model service first, and leaves that for later. */
+  /** With a new profile, the application first asks for a model service. Here the user leaves that for later. */
   untilReady = () =>
     vi.waitFor(async () => {
       if (this.setUp?.isVisible) await this.host.callBridge(this.setUp.page, "skipOnboarding");

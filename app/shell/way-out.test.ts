@@ -81,7 +81,7 @@ it("leaves an older profile's key where it is, once a reset was chosen over its 
   const error = { code: "keychain_unavailable" };
   await vi.waitFor(async () => expect(await shell.ask("getBootState")).toMatchObject({ error }), TIMES);
   await resetAndStart(shell);
-  // The next start looks for it no more.
+  // The next start doesn't look for the key any more.
   const ready = shell.nextPhase("ready");
   await shell.ask("retryStartup");
   await ready;
@@ -123,7 +123,7 @@ it("asks for a model service also when the reset has died halfway, and when the 
   const control = new ControlDirectory(mkdtempSync(join(tmpdir(), "control-")));
   const credential = join(userDataDir, "desktop-credential.json");
   writeFileSync(credential, saved({ encryptedApiKey: "a2V5" }));
-  // What an import has left is damaged. That costs nobody the key.
+  // The record of an import is damaged. That must not cost the user the key.
   writeFileSync(join(userDataDir, "migration-provider-setup.json"), "{");
   const shell = start(userDataDir, control.environment);
   await shell.untilReady();

@@ -5,7 +5,7 @@ import { constants, createBrotliDecompress, createGunzip } from "node:zlib";
 import { PatientSocket } from "./patient-socket.ts";
 import { streamBody } from "./stream-body.ts";
 
-/** They speak of one connection, and there are two. */
+/** These headers belong to one connection, and a forwarded request uses two. */
 const CONNECTION_HEADERS = [
   "connection",
   "keep-alive",
@@ -61,7 +61,7 @@ function send({ url, method, headers, body, signal }: GatewayForward): Promise<I
       ? requestHttps(url, { ...options, agent: false })
       : requestHttp(url, { ...options, createConnection: connect });
     exchange.on("response", resolve);
-    // Stays after the answer's head: an abort then raises the error once more, and the body carries it on.
+    // This listener stays after the head of the answer: an abort then raises the error once more, and the body passes it on.
     exchange.on("error", reject);
     exchange.end(body ?? undefined);
   });
@@ -74,7 +74,7 @@ function connect({ host, port }: ClientRequestArgs): PatientSocket {
 /** Undoes the compression. What described the compressed body must not describe the plain one. */
 function decode(answer: IncomingMessage, headers: Headers): Readable {
   if (headers.get("content-length")?.trim() === "0") {
-    // Some call an answer without a body compressed, but nothing comes out of nothing.
+    // Some servers say that an empty body is compressed, and a decoder may fail on it.
     headers.delete("content-encoding");
     return answer;
   }

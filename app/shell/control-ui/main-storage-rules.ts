@@ -5,11 +5,11 @@ import type { StorageRules } from "../../platform/storage.ts";
 export const mainStorageRules: StorageRules = {
   holdsPermission: ({ name, origin }) => mayUse(name, origin),
   asksPermission: async ({ name, frameUrl }) => mayUse(name, frameUrl),
-  // Without a word about it, the user is asked where to save.
+  // This rule decides nothing, so the user is asked where to save.
   download: () => {},
 };
 
-/** Links to other programs never come this far when they are wanted: the main window's guard opens them itself. */
+/** The main window's guard opens links to other programs itself. Those that get here are unwanted. */
 function mayUse(permission: string, address: string): boolean {
   return permission !== "openExternal" && isDesktopRendererUrl(address);
 }

@@ -3,8 +3,8 @@ import { Socket } from "node:net";
 type Written = (error?: Error | null) => void;
 
 /**
- * A connection on which an answer isn't lost that came before everything was sent: whoever refuses a large upload hangs up
- * without reading it. The write that fails then would end the connection, with the answer still unread.
+ * A connection that keeps an answer which comes before everything is sent. A server that refuses a large upload hangs up without
+ * reading it; the write that fails then would end the connection, with the answer still unread.
  */
 export class PatientSocket extends Socket {
   override _write(chunk: unknown, encoding: BufferEncoding, written: Written): void {

@@ -161,7 +161,7 @@ describe("the gateway's answer", () => {
   });
 
   it("is read although the gateway hangs up without reading the upload", async () => {
-    // With its own event loop, as the gateway has.
+    // This server has an event loop of its own, as the gateway has.
     const gateway = new Worker(
       `const { parentPort } = require("node:worker_threads");
       const refuse = (_, response) => response.writeHead(413, { connection: "close" }).end("too large");
@@ -173,7 +173,7 @@ describe("the gateway's answer", () => {
       const [port] = await once(gateway, "message");
       state.url = `http://127.0.0.1:${port}`;
       const body = new Uint8Array(5_000_000);
-      // Most of them failed once.
+      // On an ordinary connection, most of these uploads fail.
       for (let upload = 0; upload < 8; upload += 1) {
         const response = await ask("/api/files", { method: "POST", body });
         expect([response.status, await response.text()]).toEqual([413, "too large"]);

@@ -113,7 +113,7 @@ export class RendererProtocol {
     return status === "ready" && url !== "";
   }
 
-  /** Of the current launch; a gateway that left nothing to prove has none. */
+  /** The token for the current launch; null when there is no launch of ours. */
   #ownerToken(): string | null {
     const { current, ownershipContexts } = this.#deps.gateway.children;
     const launch = current && ownershipContexts.get(current);

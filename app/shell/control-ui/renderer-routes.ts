@@ -44,7 +44,9 @@ export function routeDesktopRendererRequest(
   return { kind: "spa", relativePath: DESKTOP_RENDERER_ENTRY };
 }
 
-/** It comes from a configuration that the user edits, and becomes part of an address that carries the owner's token. */
+/**
+ * The base path comes from a configuration that the user edits, and becomes part of an address that carries the owner's token.
+ */
 function isSafeBasePath(basePath: string): boolean {
   if (basePath === "") return true;
   // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what must not pass.

@@ -34,7 +34,7 @@ function parseRequest(value: unknown): DesktopActivationRequest | null {
   return { version, nonce, expiresAt };
 }
 
-/** Only the nonce comes from another process. */
+/** Only the nonce comes from another process, and `parseRequest` has checked it. */
 function receiptPath(userDataDir: string, { nonce }: DesktopActivationRequest, isCreating = false): string {
   return join(activationFolder(userDataDir, isCreating), `${nonce}.ack`);
 }
@@ -69,7 +69,7 @@ export function disposeDesktopActivationRequest(
     const path = receiptPath(userDataDir, request);
     if (readReceipt(path)) unlinkSync(path);
   } catch {
-    // There is none, or somebody else's file stands there.
+    // There is no receipt, or its folder is not ours.
   }
 }
 
@@ -78,7 +78,7 @@ interface OwnedReceipt {
   readonly stopTimer: () => void;
 }
 
-/** The running instance's side: writes receipts, and takes them back when nobody fetched them. */
+/** The running instance's side: writes receipts, and removes those that no launch has fetched. */
 export class ActivationReceipts {
   readonly #clock: Clock;
   readonly #owned = new Map<string, OwnedReceipt>();

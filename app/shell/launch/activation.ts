@@ -14,7 +14,7 @@ export interface ActivationDeps {
 /** The one way in which the application shows itself: tray, dock, second launch, deep link and sign-in all come here. */
 export class Activation {
   readonly #deps: ActivationDeps;
-  /** Set when the application begins to open. Until then a wish to see it has nothing to show, and needs nothing. */
+  /** Set when the application begins to open. A request to show it that comes earlier is ignored: the window comes by itself. */
   hasBegun = false;
 
   constructor(deps: ActivationDeps) {

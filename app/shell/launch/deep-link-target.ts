@@ -16,7 +16,7 @@ const DOT_SEGMENT = /(?:^|\/)(?:\.|%2e){1,2}(?:\/|$)/i;
 /** Reads a link that any program may send: it can open the application, at most on one chat session, and nothing else. */
 export function parseDesktopDeepLinkTarget(link: unknown): DesktopDeepLinkTarget | null {
   if (typeof link !== "string" || link === "" || link.length > MAX_LINK_LENGTH) return null;
-  // Looked for before parsing, which folds them: a folded ".." would turn a session link into a plain one.
+  // Dot segments are refused before the parser can fold them: a folded ".." would turn a session link into a plain one.
   if (FORBIDDEN_IN_LINK.test(link) || DOT_SEGMENT.test(link) || !URL.canParse(link)) return null;
   const url = new URL(link);
   const isOpen =

@@ -12,7 +12,7 @@ import {
 } from "./activation-receipts.ts";
 
 const LOCK_DEADLINE_MS = 5000;
-/** Longer than a quit takes that ends what does not end by itself. */
+/** Longer than a quit takes, also when it has to kill what does not end by itself. */
 const DEPARTURE_DEADLINE_MS = 20_000;
 /** The holder hears of each failed request; looking for the receipt costs it nothing. */
 const REQUEST_SPACING_MS = 400;
@@ -70,14 +70,14 @@ export class InstanceLock {
         return true;
       }
       const isLeaving = departure.read() !== null;
-      // An instance that leaves would take a link with it.
+      // An instance that is leaving would lose the link.
       if (!request && !isLeaving) {
         // The failed request has already handed the links over.
         this.#hasHandedLinksOver = true;
         log("single_instance_deep_link_forwarded", { attempt });
         return false;
       }
-      // It stays after all, or somebody else was faster: there is a window again that can be shown.
+      // The running instance stays after all, or another launch was faster: there is a window again that can be shown.
       if (wasLeaving && !isLeaving) return this.acquireSingleInstanceLockWithRetry();
       wasLeaving = isLeaving;
       const deadline = startedAt + (isLeaving ? DEPARTURE_DEADLINE_MS : LOCK_DEADLINE_MS);

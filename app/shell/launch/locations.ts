@@ -11,7 +11,7 @@ export interface ApplicationLocations {
   readonly appIconPath: string;
 }
 
-/** Linux web views read neither of the other two formats. */
+/** On Linux, web views read neither of these formats, so it gets a PNG. */
 const ICONS: Partial<Record<NodeJS.Platform, string>> = { win32: "icon.ico", darwin: "icon.icns" };
 
 /** Where the application finds its own files, packaged and in development. */

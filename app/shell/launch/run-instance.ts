@@ -47,7 +47,7 @@ export interface InstanceDeps {
   openOrResumeDesktopApp(): Promise<void>;
 }
 
-/** Sets the finished application going, when it is the only one: else it hands over to the one that runs. */
+/** Starts the finished application when no other one runs, and otherwise hands over to that one. */
 export function runInstance(deps: InstanceDeps): void {
   const { clock, departure, log, locale, platform, process, startupLog } = deps;
   const { application } = platform;
@@ -105,7 +105,7 @@ function listenToApplication(deps: InstanceDeps): void {
   onboarding.windowOpened.listen(({ readyToShow }) => readyToShow.listen(() => process.askedForSetUp?.()));
 }
 
-/** The order is what users and pages see. */
+/** Users and pages notice the order of these steps. */
 async function runReadySequence(deps: InstanceDeps): Promise<void> {
   const { activation, deepLinks, departure, locale, menu, platform, startupLog, telemetry, tray } = deps;
   const { updates, windows } = deps;
@@ -139,7 +139,7 @@ async function runReadySequence(deps: InstanceDeps): Promise<void> {
   updates.start();
 }
 
-/** Whoever has wanted everything deleted must not take it for done. */
+/** A user who wanted everything deleted must not believe that it is done. */
 async function tellOfUnfinishedDeletion({ log, locale, platform, windows }: InstanceDeps): Promise<void> {
   log("data_deletion_unfinished");
   const window = windows.currentMainWindow();

@@ -16,7 +16,7 @@ it.each([
   { version: "2.4.0-rc.1", userDataDir: join(process.execPath, "Pellowmarsh") },
   { version: "2.4.0", userDataDir: join(process.execPath, "Pellowmarsh") },
   { version: "2.4.0", userDataDir: process.execPath },
-  // Nor there; on other systems it is an ordinary place that nobody may write to.
+  // Linux lets nobody make a folder there either. On other systems, an ordinary user may not make this one.
   { version: "2.4.0", userDataDir: "/proc/nobody/can" },
 ])(
   "ends version $version when it cannot use $userDataDir, after saying so",

@@ -23,7 +23,7 @@ export interface MainWindowGuardDeps {
 export function guardMainWindow(window: AppWindow, deps: MainWindowGuardDeps): void {
   const { page } = window;
   const links = new OutsideLinks(page, deps);
-  // The application has decided by then, and a page that stayed would keep it half ended.
+  // By then the application has decided to close the page. A page that stayed would keep it half ended.
   page.onUnloadRequest(() => "leave");
   page.onWindowRequest(({ hasPress = true, url }) => {
     if (hasPress) links.openAfterPress(url);
@@ -52,7 +52,7 @@ function isAllowedMainWindowNavigation(address: string): boolean {
   return isDesktopRendererDocumentUrl(address);
 }
 
-/** Never our own documents. Whatever else a page names there, the system would look for a program that opens it. */
+/** Never our own documents. For any other scheme, the system would look for a program that opens the address. */
 function isAllowedInChildFrame(address: string, pdfViewerOrigin: string): boolean {
   return /^(?:https?|blob|data|about):/i.test(address) || address.startsWith(`${pdfViewerOrigin}/`);
 }

@@ -166,7 +166,7 @@ describe("the main window's page", () => {
     page.navigate(other);
     await settle();
     expect([page.url, released]).toEqual([other, before + 1]);
-    // The mouse's back button asks nobody, also about tabs that come later.
+    // The mouse's back button would close later tabs without a question, so it must have nowhere to go.
     expect(page.canGoBack).toBe(false);
     tabs.open = false;
     page.navigate(CONTROL_UI);

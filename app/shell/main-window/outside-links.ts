@@ -2,7 +2,7 @@ import type { Clock } from "../../core/clock.ts";
 import type { FileManager } from "../../platform/file-manager.ts";
 import type { Page } from "../../platform/pages.ts";
 
-/** How long a browser takes a press for the reason of what a page does. */
+/** For how long after a press browsers count what a page does as the user's wish. */
 const PRESS_HOLDS_MS = 5000;
 
 /**

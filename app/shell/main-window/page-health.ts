@@ -23,7 +23,7 @@ export interface PageHealthDeps {
   releaseDocuments(): void;
 }
 
-/** Writes down what the main window's page reports and suffers, and brings it back after a crash. */
+/** Logs the errors, hangs and crashes of the main window's page, and brings the page back after a crash. */
 export function watchPageHealth(window: AppWindow, deps: PageHealthDeps): void {
   const { clock, telemetry } = deps;
   const { page } = window;

@@ -68,7 +68,7 @@ export class BootResume {
     gateway.dropLateReadiness();
     this.#deps.forgetSecretStorageChoice();
     const joined = gateway.gatewayStartPromise;
-    // It may fail before anybody waits for it below.
+    // The start may fail before the code below waits for it.
     joined?.catch(() => {});
     let authority: Authority | null = joined ? null : currentBootResumeAuthority(this.#deps);
     const attempt = authority ? telemetry.createGatewayStartTelemetryAttempt() : null;
@@ -80,7 +80,7 @@ export class BootResume {
     };
 
     boot.clearError();
-    // It would close them, with all that the user has typed there. The Control UI tells of the start too.
+    // The boot page would close the browser tabs, with all that the user has typed there. The Control UI tells of the start too.
     if (!surfaces.hasBrowserTabs) await documents.loadBootPage();
     if (authority && !authority.isCurrent()) {
       finish();
@@ -105,7 +105,7 @@ export class BootResume {
     }
   }
 
-  /** Ends with the gateway that is published now, be it our own child or an external one. */
+  /** An authority that ends with the gateway that is published now, be it our own child or an external one. */
   #publishedGateway(): Authority | null {
     const { connection, exit, openFlow, writers } = this.#deps;
     const { gatewayState } = connection;
@@ -127,8 +127,9 @@ export class BootResume {
   }
 
   /**
-   * Somebody else goes first. Whoever stops the gateway brings it back, and a newer request its own. While it lives, nobody
-   * else would go on when the way is free, also with one that was ready before and is still to be proven anew.
+   * Another operation goes first. If it stops the gateway, it also brings it back, and a newer request to open the application
+   * starts its own. But when the gateway lives on, nobody else would go on later. So its return is owed here, and it no longer
+   * counts as ready: it is still to be proven anew.
    */
   #giveWay(revision: number): BootActionResult {
     const { connection, gateway, openFlow } = this.#deps;

@@ -32,7 +32,7 @@ export interface BootRetryDeps {
 export async function retryStartup(deps: BootRetryDeps): Promise<BootActionResult> {
   const { boot, clock, connection, gateway, log } = deps;
   deps.forgetSecretStorageChoice();
-  // The user need not wait for a gateway that hangs at its start.
+  // A start that has no gateway process yet is only joined. A gateway that hangs at its start is replaced below.
   if (gateway.gatewayStartPromise && gateway.liveLifecycleOwnedGatewayProcesses().length === 0) {
     boot.clearError();
     void deps.openOrResumeDesktopApp();
@@ -42,12 +42,13 @@ export async function retryStartup(deps: BootRetryDeps): Promise<BootActionResul
   const operationElapsedMs = () => Math.round(clock.monotonic() - startedAt);
   log("runtime_restart_started");
   const stopping = gateway.stopAndJoinAllLifecycleOwnedGateways();
-  // The stop has begun. What the user waits for, maybe for long, is the new one.
+  // The old gateway is being stopped. From here on the user waits for the new one, maybe for long.
   boot.sendBootStatus("profile");
   connection.transitionGatewayConnection({ status: "starting", error: null });
   const exited = await stopping;
   log("runtime_restart_child_exited", { exited, operationElapsedMs: operationElapsedMs() });
-  // Without one, only the clean-up after it is not confirmed. The start asks for that once more, and says so.
+  // When no process survives, only the clean-up after it is not confirmed. The start below asks for that once more, and tells of
+  // a failure.
   const survivors = gateway.liveLifecycleOwnedGatewayProcesses();
   if (!exited && survivors.length > 0) {
     const failure = gatewayStillRunningError();

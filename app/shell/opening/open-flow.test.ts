@@ -364,7 +364,7 @@ describe("Resume", () => {
   it("adopts the living gateway, and gives up in silence when it may not act any more", async () => {
     await open();
     stage.published.length = 0;
-    // A frame has asked it to shut down, and it has refused.
+    // A frame has asked the gateway to shut down, and the gateway has refused.
     const { current, stopping } = stage.children;
     if (current) stopping.add(current);
     expect(await stage.resume.resumeStartup()).toEqual({ ok: true });
@@ -396,7 +396,7 @@ describe("Resume", () => {
     };
     expect(await stage.resume.resumeStartup()).toEqual({ ok: true });
     expect(stage.comebacks).toEqual(isOwed ? ["owed", "settled"] : []);
-    // One that counts as ready would not come back.
+    // A gateway that counts as ready would not come back.
     expect(stage.connection.gatewayState.status).toBe(isOwed ? "starting" : "ready");
   });
 

@@ -15,14 +15,14 @@ export interface OpenFlowDeps extends OpenPassDeps {
 }
 
 /**
- * The one way in which the application brings itself up. Whoever asks while it is on its way makes it start over, so what
- * it leaves behind always belongs to the newest request.
+ * The one way in which the application comes up. A request that comes while it is on its way makes it start over, so the result
+ * always belongs to the newest request.
  */
 export class OpenFlow {
   readonly #deps: OpenFlowDeps;
   #isRunning = false;
   #run: Promise<void> = Promise.resolve();
-  /** Somebody wants to see the application, and it has not been shown since. */
+  /** A request wants the application shown, and that has not happened yet. */
   #isShowWanted = false;
 
   constructor(deps: OpenFlowDeps) {
@@ -62,7 +62,7 @@ export class OpenFlow {
     if (this.#isRunning) return;
     const { boot, documents } = this.#deps;
     boot.sendBootStatus("ready");
-    // A Resume that the crash has overtaken leaves the boot page.
+    // A Resume that the crash has interrupted leaves the boot page in the window.
     documents.loadDesktopRendererIntoCurrentWindow().catch(() => {});
   }
 

@@ -61,7 +61,7 @@ const FAILURE_STAGES: Readonly<Record<DesktopBootPhase, AppStartStage>> = {
   ready: "ready",
 };
 
-/** What the Control UI cannot help with. */
+/** The failures that the Control UI cannot help with. */
 const BOOT_PAGE_CODES: readonly (StartupFailureCode | undefined)[] = [
   "credential_invalid",
   "credential_newer",
@@ -108,7 +108,7 @@ export class OpenPass {
     await this.#deps.createMainWindow();
     if (!this.#authority.isCurrent()) return;
     this.#showWindow();
-    // Whoever has the profile to themselves may be replacing it at this moment.
+    // The operation that has closed the gate may be replacing the profile at this moment.
     await this.#deps.writers.untilOpen();
     if (!this.#authority.isCurrent()) return;
     const isProfileReady = await this.#inspectProfile();
@@ -196,7 +196,7 @@ export class OpenPass {
 
   async #fail(failure: unknown): Promise<void> {
     const { boot, children, connection, documents, gateway, log, stages, telemetry, windows } = this.#deps;
-    // Whoever has taken the gateway over drives it from here, and nothing went wrong.
+    // A newer operation drives the gateway from here: nothing went wrong.
     if (!this.#authority.isCurrent() || failure instanceof GatewayStartSupersededError) return;
     const error = messageOf(failure);
     const isForBootPage = this.#belongsToBootPage(failure);
@@ -227,7 +227,10 @@ export class OpenPass {
     return new DesktopStartupError(code, `${texts["missing.title"]}. ${texts["missing.message"]}`);
   }
 
-  /** Where it is the only page that can help, or the only one there is. It would close the web pages that are open. */
+  /**
+   * The boot page shows the failure when there is no Control UI, or when only the boot page can help. But it would close open
+   * browser tabs, so with those the Control UI shows it.
+   */
   #belongsToBootPage(failure: unknown): boolean {
     const { documents, surfaces } = this.#deps;
     if (!documents.isControlUiShown()) return true;

@@ -5,7 +5,7 @@ import type { OpenFlowDeps } from "./open-flow.ts";
 
 type OpeningGateway = OpenFlowDeps["gateway"] & BootResumeDeps["gateway"] & BootRetryDeps["gateway"];
 
-/** The gateway as those see it who bring the application up. */
+/** What the open flow, Resume and Retry see of the gateway. */
 export function openingGatewayOf(gateway: GatewaySupervision): OpeningGateway {
   const { lateReadiness, orphans, readiness, restart, return: gatewayReturn, start, stop } = gateway;
   return {

@@ -39,7 +39,7 @@ class Stage {
   readonly writers = new DesktopWriterAdmission();
   readonly children = new GatewayChildren();
   readonly leaving: Leaving;
-  /** What a room was asked for, and how many gateways lived when it heard that none needs it any more. */
+  /** What the rooms were asked to do, and how many gateways lived when a room heard that none needs it any more. */
   readonly duties: string[] = [];
   readonly clock = new FakeClock();
   readonly events: { readonly event: string; readonly detail: LogDetail }[] = [];
@@ -54,7 +54,7 @@ class Stage {
   tabs: string[] = [];
   /** What the user answers when a page asks to stay after all. */
   keepsPage = false;
-  /** What the user is asked about the tabs already. */
+  /** Another question about the tabs, which the user has to answer first. */
   otherQuestion = Promise.resolve();
 
   constructor(
@@ -157,7 +157,7 @@ class Stage {
     });
     application.beforeQuit.listen((event) => {
       this.quit.handleBeforeQuit(event);
-      // A process that ended would not mind.
+      // The real process has ended by then.
       this.quit.quitGatewayDrainPromise?.catch(() => {});
     });
     application.willQuit.listen(() => this.quit.handleWillQuit());
@@ -482,7 +482,7 @@ describe("a quit with the real gateway", () => {
     });
     stage.host.application.quit();
     stage.host.application.quit();
-    // Who starts the application waits for its end, but for no answer of the user's.
+    // A launch waits for the end of the application, but not for an answer of the user.
     expect(stage.departure.read()).toBeNull();
     answerOther();
     await stage.otherQuestion;
@@ -541,7 +541,7 @@ describe("a quit with the real gateway", () => {
     const waits = vi.spyOn(stage.stop, "waitForGatewayProcessExit");
     stage.host.application.quit();
     await stage.answer("confirm");
-    // It has looked for the proof in vain.
+    // The quit has looked for the proof in vain.
     await vi.waitFor(() => expect(waits).toHaveBeenCalledOnce());
     renameSync(notYet, profile.record);
     await stage.clock.advance(200);

@@ -11,7 +11,7 @@ import type { DesktopQuitDialogDecision, DesktopQuitDialogOptions } from "./quit
 import { QuitDrain } from "./quit-drain.ts";
 import { QuitHold } from "./quit-hold.ts";
 
-/** For the log, by the text that the user gets. */
+/** The reasons for the log, by the text that the user gets. */
 const FAILURE_REASONS = {
   "quit.manualRecovery": "Gateway exited without confirmed process-tree cleanup",
   "quit.accountFailed": "account shutdown has not settled",
@@ -58,12 +58,15 @@ export class DesktopQuit {
     return this.#deps.dialog.showDesktopQuitConfirmation(options);
   }
 
-  /** For an end that isn't a quit. Answers whether the user agrees to what it interrupts; nothing is closed yet. */
+  /**
+   * For an update, which ends the application without a quit. Answers whether the user agrees to what that interrupts; nothing is
+   * closed yet.
+   */
   askBeforeLeaving(): Promise<boolean> {
     return this.#hold.askBeforeLeaving();
   }
 
-  /** The main window's close hands itself over with the window. */
+  /** A close of the main window passes that window as `closeWindow`. */
   holdQuitForTaskConfirmation(event: Refusable, closeWindow?: AppWindow): boolean {
     return this.#hold.holdQuitForTaskConfirmation(event, closeWindow);
   }
@@ -106,7 +109,7 @@ export class DesktopQuit {
 
   /** Hears every signal to end: a repeated one joins the running drain instead of leaving the gateway behind. */
   shutdownFromSignal(): void {
-    // Whoever ends the application from outside wants it gone, also in the middle of a restart.
+    // A signal means that the application must go, also in the middle of a restart.
     this.#hold.startsAgain = false;
     if (!this.quitGatewayDrainPromise) this.#hold.hearSignal();
     this.#deps.application.quit();
@@ -196,7 +199,7 @@ export class DesktopQuit {
     if (mustStay || (isFromSignal && !succeeded)) {
       this.quitGatewayDrainPromise = null;
       this.#hold.startsAgain = false;
-      // So far only the accounts must drain, and the user reads of them.
+      // So far, the accounts are the only room that must drain, so the text for the user speaks of them.
       this.showDesktopQuitFailure(mustStay);
       return;
     }
@@ -209,7 +212,7 @@ export class DesktopQuit {
     }
     this.#deps.leaving.leave();
     if (this.#hold.startsAgain) this.#deps.application.startAgain();
-    // Whoever confirmed the quit is never kept in a half-stopped application.
+    // A user who has confirmed the quit is never left with a half-stopped application.
     this.#deps.application.exitNow(0);
   }
 

@@ -48,7 +48,7 @@ it("takes the first valid answer, of its own page only", async () => {
   answer({ response: "confirm", remember: true, more: 1 });
   answer({ response: "confirm", remember: true });
   answer("cancel");
-  // Nobody offered to remember anything.
+  // This question had no box for remembering the choice.
   expect(await decision).toEqual({ response: "confirm", remember: false });
   await Promise.resolve();
   expect(window.isDestroyed).toBe(true);

@@ -82,13 +82,13 @@ export class QuitDrain {
     if (!this.#isFromSignal) return this.#gateways.quitOwnedGateway(child, this.#budget);
     const { children, connection } = this.#deps.gateway;
     const isCurrent = child === children.current && connection.gatewayState.owned;
-    // Another operation has asked the others already.
+    // Another operation has already asked the other gateways to stop.
     const url = isCurrent ? connection.gatewayState.url : "";
     return this.#gateways.drainOwnedGatewayForLegacyQuit(child, url, isCurrent);
   }
 
   async #drainRoom(room: LeavingRoom, time: LeavingTime): Promise<void> {
-    // When it cannot even begin, that is a failure like any other.
+    // A drain that throws at once counts as a failure like any other.
     const work = (async () => room.drain?.(time))();
     try {
       // What must be saved may take as long as the gateways' termination.

@@ -20,14 +20,14 @@ const REPEATED_SIGNAL_MS = 1000;
 /** What one held quit, or one held close of the main window, has done so far. */
 interface Held {
   readonly closeWindow: AppWindow | null;
-  /** The lock on the writers that this one took, not one that it found. */
+  /** The lock on the writers, but only when this quit or close has taken it itself. */
   admission: CloseToken | null;
   waitedForWriters: boolean;
   retryQuit: boolean;
   /** When the user was asked. */
   askedAt: number;
   decision: DesktopQuitDialogDecision | null;
-  /** The answer is "Quit", whoever has still to be asked. */
+  /** Aborts when the answer is "Quit" to this question and all that follow. */
   readonly insisted: AbortController;
 }
 
@@ -94,8 +94,8 @@ export class QuitHold {
   }
 
   /**
-   * Asks what a quit asks, for somebody who is about to end the application in another way. Answers whether they may; until
-   * they do, nothing is closed. A quit that comes meanwhile gets the same answer.
+   * Asks what a quit asks, for an update, which ends the application in another way. Answers whether it may; nothing is closed
+   * here. A quit that comes meanwhile gets the same answer.
    */
   async askBeforeLeaving(): Promise<boolean> {
     const { application, surfaces } = this.#deps;
@@ -110,14 +110,14 @@ export class QuitHold {
         insisted: held.insisted.signal,
       });
       if (!isAgreed) this.#abandon(held);
-      // By then it waits for whoever asked here, and comes back when they can't leave.
+      // By then the update is on its way: the quit waits for it, and comes back when the update fails.
       else if (this.#wantsExit) setImmediate(() => application.quit());
     });
     await this.quitConfirmationPromise;
     return isAgreed;
   }
 
-  /** Nobody else may ask or leave while the question stands. */
+  /** While this question is open, every other quit and close is refused. */
   #hold(closeWindow: AppWindow | null, question: (held: Held) => Promise<void>): Held {
     const { application, log } = this.#deps;
     const held: Held = {
@@ -144,7 +144,7 @@ export class QuitHold {
     return held;
   }
 
-  /** Somebody else has decided about the exit while we were waiting. */
+  /** Another operation has decided about the exit in the meantime. */
   #isOvertaken(): boolean {
     const { exit } = this.#deps;
     return exit.systemSessionEnding || exit.updateApplying || exit.isQuitting;
@@ -173,7 +173,7 @@ export class QuitHold {
     const { departure, exit, log, writers } = this.#deps;
     const { closeWindow } = held;
     if (this.#isOvertaken()) return false;
-    // Whoever starts the application from now on would find nothing there a moment later.
+    // A launch that hands over from now on would soon find nothing there, so it is told to wait.
     departure.note("quitting");
     const isAccepted = await this.#isAgreed(held, tabCount);
     const mayGoOn = () => !this.#isOvertaken() && !closeWindow?.isDestroyed;
@@ -184,7 +184,7 @@ export class QuitHold {
       if (!mayGoOn()) return false;
     }
     if (decision?.response === "background") {
-      // Somebody asked to quit the application meanwhile: hiding the window is no answer to that.
+      // A quit was requested meanwhile, and hiding the window is no answer to that.
       if (this.#wantsExit) held.retryQuit = true;
       else if (closeWindow && exit.phase === "running")
         this.#deps.mainWindowClose.hideMainWindow(closeWindow);
@@ -206,7 +206,10 @@ export class QuitHold {
     return !this.#isOvertaken();
   }
 
-  /** Whether the user agrees to the end of what runs. When nothing does, only a close of the main window is a question. */
+  /**
+   * Whether the user agrees to the end of what runs. When nothing runs, the question is only about open tabs, or the close of the
+   * main window.
+   */
   #isAgreed(held: Held, tabCount: number): Promise<boolean> {
     const { clock, departure, exit, log } = this.#deps;
     return this.#confirmation.request({
@@ -216,7 +219,7 @@ export class QuitHold {
         if (exit.systemSessionEnding || exit.updateApplying) return false;
         if (held.insisted.signal.aborted) return true;
         log("quit_confirmation_required", { activity });
-        // Who can tell how long the user takes? A launch shows them the question.
+        // The user may take long to answer. So a launch no longer waits, but shows them the question.
         departure.forget();
         held.askedAt = clock.monotonic();
         held.decision = await this.#ask(held, activity, tabCount);
@@ -266,7 +269,7 @@ export class QuitHold {
     return answers.every((activeCount) => activeCount === 0) ? "idle" : "unknown";
   }
 
-  /** How much the child has in hand; null when nobody can tell. */
+  /** How many tasks the child runs; null when that is unknown. */
   async #activityOf(child: ChildProcess): Promise<number | null> {
     const { children, cleanup, connection } = this.#deps.gateway;
     const exited = hasGatewayProcessExited(child);
@@ -304,7 +307,7 @@ export class QuitHold {
         if (held.waitedForWriters) this.#endWriterWait();
       }
     }
-    // Windows may go on after all, and then nobody has asked to quit any more.
+    // Windows may go on after all, and then no quit is wanted any more.
     if (exit.systemSessionEnding || (!this.#isOvertaken() && exit.phase === "running")) {
       this.quitConfirmed = false;
       this.quitFromSignal = false;

@@ -31,8 +31,8 @@ export class WindowsSessionEnd {
   }
 
   /**
-   * For an exit that somebody has prepared and that doesn't happen. While Windows ends the session, the phase is its own: the
-   * application only runs again if Windows goes on after all.
+   * For an exit that was prepared and doesn't happen. While Windows ends the session, the phase stays "committed": it becomes
+   * "running" only if Windows goes on after all.
    */
   callOffExit(reason: string, hasRaisedQuitting: boolean): void {
     const { exit } = this.#deps;
@@ -53,7 +53,7 @@ export class WindowsSessionEnd {
   #asked(): void {
     this.#commit();
     this.#cancelReset?.();
-    // When another program prevents the shutdown, nobody says so.
+    // Windows doesn't say when another program prevents the shutdown.
     this.#cancelReset = this.#deps.clock.after(VETO_MS, () => this.#takeBack());
   }
 
