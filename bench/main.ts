@@ -42,7 +42,7 @@ function agentPages(desk: Desk): [page: string, ...numbers: number[]][] {
   });
 }
 
-/** From its launch until it answers that it is ready. */
+/** How long a gateway takes from its launch until it answers that it is ready. */
 async function gatewayStart(): Promise<number> {
   const launcher = join(
     BUILD,

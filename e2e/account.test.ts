@@ -31,7 +31,7 @@ async function start(): Promise<{ readonly application: RunningApplication; read
   return { application, page: await connectedUi(application) };
 }
 
-/** Tokens that last no longer than it takes to use them, so that each look at the service changes them. */
+/** Tokens expire so soon that each look at the service has to renew them. */
 const LIFETIME_SECONDS = 5;
 
 async function signIn(application: RunningApplication, page: DevToolsPage): Promise<void> {
@@ -44,7 +44,7 @@ function secrets(): readonly string[] {
   return [tokens?.accessToken, tokens?.refreshToken, key?.secret].map((secret) => secret ?? "missing");
 }
 
-/** Whatever holds one of them in the clear: files, and how processes were started. */
+/** The files that hold one of the secrets in the clear, also the command lines and environments of processes. */
 function leaks(secrets: readonly string[]): string[] {
   const files = readdirSync(desk.folder, { recursive: true }).map((name) => join(desk.folder, String(name)));
   const starts = desk.processes().flatMap(({ pid }) => [`/proc/${pid}/cmdline`, `/proc/${pid}/environ`]);
@@ -53,7 +53,7 @@ function leaks(secrets: readonly string[]): string[] {
       const bytes = readFileSync(path);
       return secrets.some((secret) => bytes.includes(secret));
     } catch {
-      // A folder, or the browser has tidied up.
+      // This is a folder, or the browser has deleted the file by now.
       return false;
     }
   });
@@ -74,7 +74,7 @@ function remembered(pid: number, texts: readonly string[]): string[] {
         const bytes = block.subarray(0, length);
         for (const text of texts) if (bytes.includes(text)) found.add(text);
       } catch {
-        // The process has given it back meanwhile.
+        // The process has given this memory back by now.
       }
     }
   }

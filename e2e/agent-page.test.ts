@@ -122,7 +122,7 @@ it("gets the files that it clicks for, also those that a popup brings, and the u
   }
   expect(await surfaces.all("download-state")).toEqual([]);
 
-  // The user clicks for another one while the agent's is covered.
+  // The user clicks on another file while something covers the one that the agent wants.
   const path = join(desk.folder, "members.csv");
   await tab.look();
   await surfaces.place(tab.surfaceId, 600);
@@ -286,7 +286,7 @@ it("stays on a page when it decides to, and is told so at once", async () => {
   const { structuredContent } = await leaving;
   expect(structuredContent).toMatchObject({ code: "NAVIGATION_CANCELLED", outcome: "not_started" });
   expect((await tab.look()).text).toContain("Hello");
-  // It goes on there.
+  // The agent goes on in the same page.
   await call("browser_act", { targetRef, action: "fill", ref: tab.refOf("Dear neighbour"), text: "Goodbye" });
   expect((await tab.look()).text).toContain("Goodbye");
 });

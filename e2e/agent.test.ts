@@ -95,7 +95,7 @@ it("takes the file that a click brings, also when it comes in another tab", asyn
     const { refs } = seen.observation as Observation;
     const { ref } = refs.find(({ name }) => name === link) ?? {};
     const { structuredContent } = await call("browser_act", { targetRef, action: "download", ref });
-    // The tab that was there for nothing else goes with the click.
+    // A tab that was opened only for the file has closed again.
     const { structuredContent: after } = await call("browser_tabs", {});
     expect(JSON.stringify(after)).not.toContain("openerTargetRef");
     await call("browser_tab", { targetRef, tabAction: "close" });
@@ -112,7 +112,7 @@ it("takes the file that a click brings, also when it comes in another tab", asyn
   const inAnotherTab = "document.querySelector('a[href$=pdf]').target = '_blank'";
   expect(await download("/files", "guide.pdf", inAnotherTab)).toMatchObject({ name: "guide.pdf" });
 
-  // Nobody has clicked for this one.
+  // This file comes without a click.
   const { structuredContent: tab } = await call("browser_open", {
     url: `${services.site}/files/members.csv`,
   });
@@ -136,7 +136,7 @@ it("reads what has come of a page, also where a picture never comes, the line br
   const page = await DevToolsPage.find(application.port + 1, /\/waiting$/);
   await page.run("location.search = 'again'");
   await page.until("location.search && document.readyState === 'interactive'");
-  // The browser never tells that a page is complete which has led to a file before.
+  // After a page has led to a file, the browser never tells that the page is complete.
   await page.run("document.images[0].src = '/icon.svg'; location.href = '/files/members.csv'");
   const { structuredContent: after } = await call("browser_observe", { targetRef });
   expect(after.observation).toMatchObject(readable("Almost there"));

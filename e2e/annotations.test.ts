@@ -10,8 +10,8 @@ import { Surfaces } from "./surfaces.ts";
 /** The user points at something on a page and writes what to change. */
 
 /**
- * Its title has something before it that is no element, its box keeps its button to itself, and its fields have names that mean
- * something else to whoever reads the page.
+ * A page with difficulties: its title has a `::before`, its box a closed shadow root, and the names of its fields hide properties
+ * of the form and the document.
  */
 const PAGE = `<!doctype html><meta charset="utf-8"><title>Tides</title>
 <style>
@@ -34,7 +34,7 @@ const PAGE = `<!doctype html><meta charset="utf-8"><title>Tides</title>
   document.body.append(shop);
 </script>`;
 
-/** In a frame of another site. */
+/** The page in the frame, which is from another site. */
 const SHOP = `<!doctype html>
 <button style="position: fixed; inset: 0" onclick="parent.postMessage('paid', '*')">Pay</button>`;
 
@@ -50,7 +50,7 @@ beforeAll(async () => {
     response.setHeader("content-type", "text/html").end(url === "/shop" ? SHOP : PAGE),
   );
   await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
-  // An address that cannot be decoded is one all the same.
+  // This address can't be decoded, but is valid.
   url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/50%-off`;
   desk = new Desk();
   application = await desk.launch();
@@ -99,7 +99,10 @@ async function clickAt(x: number, y: number): Promise<void> {
   }
 }
 
-/** The engine drops what is pressed before it has drawn the page. One click more than needed would meet whatever comes next. */
+/**
+ * Clicks until something has come of it: the engine drops clicks before it has drawn the page. One click too many would hit
+ * whatever comes next.
+ */
 async function clickUntil(x: number, y: number, what: string, hasCome: () => Promise<boolean>) {
   await eventually(what, async () => {
     await clickAt(x, y);
@@ -107,7 +110,7 @@ async function clickUntil(x: number, y: number, what: string, hasCome: () => Pro
   });
 }
 
-/** The same with the picker armed, and the editor comes up with the keyboard. */
+/** Clicks while the picker is armed, and waits until the editor has the keyboard. Answers the selection. */
 async function pointAt(x: number, y: number): Promise<Readonly<Record<string, unknown>>> {
   const before = await count("annotation-selected");
   await clickUntil(x, y, "a selection", async () => (await count("annotation-selected")) > before);
@@ -121,13 +124,13 @@ async function startPointing(): Promise<void> {
   const before = await armed();
   const isArmed = async () => (await armed()) > before;
   await eventually("the picker", async () => {
-    // A page that has just come may call the first one off.
+    // A page that has just come may switch the picker off again.
     await ui.run(`document.querySelector('[aria-label^="Write about"][aria-pressed=false]')?.click()`);
     return eventually("its answer", isArmed, 10_000).catch(() => false);
   });
 }
 
-/** The editor, which goes after the picker has come, may take the first Escape along. */
+/** The editor closes only after the picker has come, and may still take the first Escape. */
 async function stopPointing(): Promise<void> {
   const isOff = () => ui.run("!document.querySelector('[aria-pressed=true]')");
   await eventually("the picker's end", async () => {
@@ -166,7 +169,7 @@ async function editorPlace(): Promise<{ readonly left: number; readonly top: num
   return { left: read("left"), top: read("top") };
 }
 
-/** Its own page believes so as soon as it comes up. A window that is busy gives its keys there later. */
+/** Whether the editor gets the keys. Its own page believes so from the start, but a busy window sends the keys there later. */
 async function hasEditorKeyboard(): Promise<boolean> {
   const canvas = await editorCanvas();
   if (!canvas) return false;
@@ -204,7 +207,7 @@ it("takes one note after the other on a web page, and finds their elements again
   await page.run("scrollTo(0, 2000)");
   await ui.run("document.querySelector('.notes li button').click()");
   await page.until("scrollY === 0");
-  // None of the clicks has reached the page. Those after a note that is given up do.
+  // None of the clicks has reached the page. After a note is given up, they do again.
   expect(await page.run("document.title")).toBe("Tides");
   await startPointing();
   await pointAt(50, 50);
@@ -290,7 +293,7 @@ it("keeps what was written when a menu covers the page or the page is reloaded, 
   await press("Escape", 27);
 
   await write("Bigger");
-  // No hand is as quick: the editor asks for the keyboard until it has surely got it.
+  // A user isn't quicker: the editor asks for the keyboard until it has surely got it.
   await ui.run("new Promise((resolve) => setTimeout(resolve, 300))");
   await ui.run("document.querySelector('[aria-label=More]').click()");
   await ui.until("document.querySelector('#note')?.value === 'Bigger'");
@@ -413,7 +416,7 @@ it("gives a note back when its element goes, its page crashes, or the agent clos
   await pressEnter();
   const before = await count("navigation-state");
   await pressButton(ui, "Try again");
-  // It begins with an empty document.
+  // The new page begins with an empty document.
   await eventually("the page again", async () => {
     const [state] = (await surfaces.all("navigation-state")).slice(before).slice(-1);
     const { pageState, title, url: shown } = state?.detail ?? {};

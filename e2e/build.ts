@@ -4,7 +4,7 @@ import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 
-/** The tests start what the build has made, so it is made first. They share a temporary folder, which goes with them. */
+/** Builds first, because the tests start what the build has made. They share a temporary folder, which is deleted after them. */
 export default async function setup(): Promise<() => Promise<void>> {
   if (!process.env.PELLOWMARSH_BUILT) {
     const { buildAll } = await import("../tools/build.mjs");
@@ -17,8 +17,8 @@ export default async function setup(): Promise<() => Promise<void>> {
 }
 
 /**
- * Without capital letters, which a path loses where a test pretends to be on Windows. And short: browsers put sockets deep
- * inside, whose whole path may have some hundred characters.
+ * The path has no capital letters, because it loses them where a test pretends to be on Windows. And it is short: browsers put
+ * sockets deep inside, and the whole path of a socket may have only some hundred characters.
  */
 function temporaryFolder(): string {
   return join(existsSync("/tmp") ? "/tmp" : tmpdir(), `pellowmarsh${randomBytes(4).toString("hex")}`);

@@ -8,10 +8,10 @@ export async function connectedUi(application: RunningApplication): Promise<DevT
   return page;
 }
 
-/** Goes to another of its pages, as a click on its link does. */
+/** Goes to another view of the Control UI, as a click on its link does. */
 export async function openView(page: DevToolsPage, path: string): Promise<void> {
   await page.run(`document.querySelector('nav a[href="${path}"]').click()`);
-  // Some ask the desktop first, and stand there with nothing but their heading meanwhile.
+  // Some views ask the desktop first, and show only their heading until then.
   await page.until("document.querySelector('main > :not(header, .trouble)')");
 }
 

@@ -60,7 +60,7 @@ export class DevToolsPage {
       awaitPromise: true,
       returnByValue: true,
       userGesture: true,
-      // Else the page's own handlers could evaluate text while they run from here.
+      // Otherwise the page's own handlers could evaluate text when they are called from here.
       allowUnsafeEvalBlockedByCSP: false,
     })) as {
       result: { value: T };

@@ -26,7 +26,7 @@ function write(name: string, content: string): string {
   return path;
 }
 
-/** Waits until a part of the page says so. */
+/** Waits until the page shows this text. */
 const shows = (text: string) => page.until(`document.body.innerText.includes(${JSON.stringify(text)})`);
 const alerts = () =>
   page.run<string>("[...document.querySelectorAll('.error')].map((one) => one.innerText).join()");

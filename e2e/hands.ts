@@ -1,10 +1,10 @@
 import type { DevToolsPage } from "./devtools-page.ts";
 
-/** The user clicks on the first thing to click at that has this text, or this name; with `count` 2 it is a double click. */
+/** The user clicks on the first link, button or field that has this text or name; with `count` 2 it is a double click. */
 export async function click(page: DevToolsPage, text: string, count = 1): Promise<void> {
   const find = `[...document.querySelectorAll("a, button, input")].find((one) =>
     [one.textContent, one.ariaLabel].includes(${JSON.stringify(text)}))`;
-  // What is still being laid out moves away from under the pointer.
+  // While the page is still being laid out, the element may move away from under the pointer.
   await page.until(`document.readyState === "complete" && ${find}`);
   // The engine drops what is pressed before the document has been on the screen.
   await page.until("performance.getEntriesByType('paint').length > 0");
@@ -15,7 +15,7 @@ export async function click(page: DevToolsPage, text: string, count = 1): Promis
     ({ x: x + 10, y: y + height / 2 });
   }`);
   for (let clickCount = 1; clickCount <= count; clickCount++) {
-    // No hand is quicker, and something has come of the first press meanwhile.
+    // A hand isn't quicker, and the page has time to react to the first press.
     if (clickCount > 1) await new Promise((resolve) => setTimeout(resolve, 150));
     for (const type of ["mousePressed", "mouseReleased"]) {
       await page.send("Input.dispatchMouseEvent", { ...place, button: "left", clickCount, type });
@@ -23,7 +23,7 @@ export async function click(page: DevToolsPage, text: string, count = 1): Promis
   }
 }
 
-/** The window may close before it has answered. */
+/** Presses the keys with these names, and types all other texts. The window may close before it has answered. */
 export async function type(page: DevToolsPage, ...inputs: readonly string[]): Promise<void> {
   const keys: Readonly<Record<string, number>> = { Tab: 9, Enter: 13, Escape: 27, F6: 117 };
   for (const input of inputs) {

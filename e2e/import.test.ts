@@ -27,7 +27,7 @@ function makeOldHome(): string {
   return home;
 }
 
-/** In the gateway's own settings. */
+/** The user refuses reports in the gateway's own settings. */
 async function refuseReporting(page: DevToolsPage): Promise<void> {
   const body = JSON.stringify({ privacy: { disable_network_observability: true } });
   await page.run(`fetch("/api/companion/config", { method: "PATCH", body: ${JSON.stringify(body)} })`);
@@ -75,7 +75,7 @@ it("imports an older installation, and asks for the key that its model service n
   const third = await desk.nextGateway(first, second);
   expect(third.keys).toEqual([{ name: "ANTHROPIC_API_KEY", sha256: digest("sk-new") }]);
   expect(readdirSync(old)).toEqual(["config.toml", "state", "workspace"]);
-  // What was refused before stays so, and whoever allows it again has only this file to change.
+  // Reports stay refused, and only this file says so: to allow them again, the user has one file to change.
   expect(configText()).toContain(REFUSAL);
   const credential = JSON.parse(readFileSync(join(desk.userData, "desktop-credential.json"), "utf8"));
   expect(credential.disableNetworkObservability).toBe(false);
@@ -83,7 +83,7 @@ it("imports an older installation, and asks for the key that its model service n
   expect(await page.run("pellowmarshDesktop.getAccountState()")).toMatchObject({ status: "signed_in" });
   expect(form.hasGone).toBe(false);
 
-  // The page has gone that asked, and so the result is kept until somebody has read it.
+  // The page that has asked is gone, so the result is kept until the user has read it.
   const after = await connectedUi(application);
   await after.until("document.body.innerText.includes('Your older installation is here now.')");
   await after.until("!document.body.innerText.includes('key of your model service is missing')");

@@ -93,7 +93,7 @@ it("comes back by itself when the user restarts it", async () => {
   await next.run("void pellowmarshDesktop.quitApp()");
   await eventually("an empty desk", () => desk.processes().length === 0);
 
-  // Who has started more beside it does the restart.
+  // A program that has started more beside the application does the restart itself.
   const attended = await desk.launch({ environment: { PELLOWMARSH_START_AGAIN_STATUS: "75" } });
   await (await connectedUi(attended)).run("void pellowmarshDesktop.restartApp()");
   expect(await attended.end()).toBe(75);

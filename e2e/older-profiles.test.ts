@@ -49,14 +49,15 @@ it("takes over the key of an older profile, and puts that off when it is not pos
   await openView(await connectedUi(application), "/settings");
   expect(await application.end("SIGTERM")).toBe(0);
   await eventually("an empty desk", () => desk.processes().length === 0);
-  // Nobody can read it any more, neither here nor in the backups.
+  // The old key can't be read any more, neither here nor in the backups.
   const files = readdirSync(desk.userData, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
     .map(({ name, parentPath }) => join(parentPath, name));
   expect(files.filter((path) => readFileSync(path).includes(credential.encryptedApiKey))).toEqual([]);
   expect(readdirSync(join(desk.userData, "recovery-profiles"))).toEqual([]);
 
-  // It is done once. A damaged configuration is restored, and stays beside the new one, which refuses what it has refused.
+  // The key is taken over only once. A damaged configuration is replaced and kept beside the new one, which still refuses
+  // reports.
   writeFileSync(config(), "[privacy]\ndisable_network_observability = True\n");
   const second = await desk.launch();
   await second.ready();

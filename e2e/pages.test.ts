@@ -17,7 +17,7 @@ const STRANGER = `<!doctype html><title>stranger</title><script>
   ]).then((requests) => top.postMessage({ requests, bridge: typeof pellowmarshDesktop }, "*"));
 </script>`;
 
-/** Another site. Whoever asks for "/never" waits for ever. */
+/** Another site. A request for "/never" gets no answer. */
 class OtherSite {
   readonly asked: string[] = [];
   readonly #server: Server = createServer((request, response) => {

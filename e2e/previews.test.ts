@@ -14,15 +14,15 @@ interface Lease {
   readonly preview_origin: string;
 }
 
-/** Somebody in the world outside, who counts the visits. */
+/** A server outside, which counts its visits. */
 let visits = 0;
 const outside = createServer((socket) => {
   visits += 1;
   socket.on("error", () => {}).end("HTTP/1.1 200 OK\r\n\r\n");
 });
-/** Somebody who listens and never answers. */
+/** A server that listens and never answers. */
 const silent = createServer((socket) => socket.on("error", () => {}).unref());
-/** Everything that a page can try to get there, in a frame of its own too. Each attempt ends, and `tried` with them. */
+/** Tries all ways in which a page can reach `place`; a frame can run it too. `tried` settles when all attempts have ended. */
 const explorer = (place: string) => `
   const ended = (target, ...names) => new Promise((resolve) => {
     for (const name of names) target.addEventListener(name, resolve);
@@ -153,7 +153,7 @@ it("shows a working copy as it was last saved, until somebody works in it", asyn
   const isClicked = async () => (await surfaces.state("working")).title === "Clicked";
   await surfaces.clickUntil(200, "the page's answer", isClicked);
   await save(artifactId, "index.html", page("Third"));
-  // Long enough for a look that would reload it.
+  // Long enough for the next check, which would reload the page.
   await wait(2500);
   expect(await isClicked()).toBe(true);
   await surfaces.call("navigateWorkbenchSurface", { version: 4, surfaceId: "working", action: "reload" });
@@ -265,7 +265,7 @@ it("takes no lease of a gateway that has gone, and leaves alone who works in a p
   const gateway = await desk.companions.until("started");
   process.kill(gateway.pid, "SIGKILL");
   await desk.nextGateway(gateway);
-  // Those that are open live on such a lease.
+  // The open previews have such a lease, too.
   const ends = async (surfaceId: string) => (await surfaces.told(surfaceId, "capability-expired")).length;
   await eventually("its end", async () => (await ends("forwards")) === 1);
   expect([await ends("working"), await isClicked()]).toEqual([0, true]);

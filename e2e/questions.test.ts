@@ -11,7 +11,7 @@ let page: DevToolsPage;
 
 beforeAll(async () => {
   desk = new Desk();
-  // Only of a profile that was new at its start does the application remember that there is no other folder.
+  // The application remembers that there is no other folder, but only for a profile that was new at its start.
   application = await desk.launch({ asksForSetUp: true });
   await pressButton(await application.setUpPage(), "Set up later");
   page = await connectedUi(application);
@@ -66,7 +66,7 @@ it("asks for a folder over its window, takes a typed path, and leaves while it a
   await second.run("document.activeElement.select()");
   await second.send("Input.insertText", { text: desk.folder });
   await press(second, "Enter");
-  // It says so once it has got one.
+  // The application gives this answer once it has got a folder.
   await page.until("/inspection/.test(window.answer)");
   await eventually("the window's end", () => second.hasGone);
 

@@ -45,7 +45,7 @@ it("asks before it ends a running task or an open page, and then ends all of it"
     }).then((answer) => answer.json())`);
   const spare = await startTask(false);
   const tasks = [await startTask(false), await startTask(true)];
-  // Whoever ends one with a double click ends none of the others, which have moved up meanwhile.
+  // A double click ends one task, and not the one that has moved up in the list.
   const countIs = (count: number) => page.until(`document.querySelectorAll(".list li").length === ${count}`);
   await countIs(3);
   await pressButton(page, "End");

@@ -55,12 +55,12 @@ export class Desk {
         stdio: ["ignore", "pipe", "pipe"],
         env: {
           ...process.env,
-          // Each of them would switch telemetry off.
+          // Each of these variables would switch telemetry off.
           CI: "",
           GITHUB_ACTIONS: "",
           PELLOWMARSH_TESTING: "",
           ...this.companions.environment,
-          // Whatever descends from this launch can be told by it, also what was started with a bare environment.
+          // Marks all processes that come from this launch, also those that were started with a bare environment.
           PATH: `${process.env.PATH}:${this.folder}`,
           PELLOWMARSH_START_TIME: String(Date.now()),
           ...(this.#services && {
@@ -112,7 +112,7 @@ export class Desk {
     });
   }
 
-  /** How a gateway started, other than those, that a page has connected to meanwhile. */
+  /** Waits until a page has connected to a gateway that is none of these, and answers how that gateway started. */
   async nextGateway(...others: readonly CompanionEvent[]): Promise<CompanionEvent> {
     const isNew = ({ event, pid }: CompanionEvent) =>
       event === "channel-open" && others.every((other) => other.pid !== pid);
@@ -155,7 +155,7 @@ function kill(pid: number): void {
   }
 }
 
-/** A process that has ended has no command any more, even while nobody has taken note of its end. */
+/** A process that has ended has no command any more, even before its parent has taken note of its end. */
 export function isAlive(pid: number): boolean {
   try {
     return readFileSync(`/proc/${pid}/cmdline`).length > 0;

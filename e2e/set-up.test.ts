@@ -13,7 +13,7 @@ beforeEach(() => {
 });
 afterEach((context) => desk.clear(context));
 
-/** Presses keys as a user does; what is no key's name is typed. */
+/** Presses the keys with these names, and types all other words. */
 async function type(page: DevToolsPage, ...words: readonly string[]): Promise<void> {
   const codes: Readonly<Record<string, number>> = {
     Tab: 9,
@@ -50,7 +50,7 @@ async function focused(page: DevToolsPage): Promise<string> {
   return nodes.findLast(isFocused)?.name?.value ?? "";
 }
 
-/** Tabs on until this has the keyboard. */
+/** Presses Tab until the element with this name has the keyboard. */
 async function tabTo(page: DevToolsPage, name: string): Promise<void> {
   const passed: string[] = [];
   while (passed.at(-1) !== name) {

@@ -37,7 +37,7 @@ it("brings a new user to a connected Control UI, and leaves nothing running", as
   await eventually("an empty desk", isDeskEmpty);
   expect(eventsOf("gateway").at(-1)).toMatchObject({ event: "stopped" });
 
-  // Now the profile is known to be sound, and nobody has to look at it again.
+  // Now the profile is known to be sound, and isn't inspected again.
   desk.companions.setFaults([]);
   const checks = eventsOf("recovery").length;
   expect(checks).toBeGreaterThan(0);

@@ -34,10 +34,10 @@ it("shows somebody who builds the update window a whole update that changes noth
   }`);
   await openView(page, "/settings/updates");
   const text = "document.querySelector('#update')?.textContent";
-  // The first look comes by itself.
+  // The first check for updates comes by itself.
   await page.until(`${text} === "Version 1.3.0 is ready to be installed."`);
   await page.run(`fetch("/api/companion/tasks", { method: "POST", body: '{"seconds":600}' })`);
-  // The update stays when the task may.
+  // After "Cancel", the task goes on and the update stays ready.
   for (const answer of ["Cancel", "Quit"]) {
     await pressButton(page, "Quit and install");
     const question = await application.page(/^data:text\/html;charset=utf-8/);

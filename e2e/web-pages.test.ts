@@ -87,7 +87,7 @@ it("signs in to a site by keyboard alone, and its popups are signed in too", asy
   const opened = await surfaces.all("browser-opened");
   expect(opened).toHaveLength(1);
   const id = opened[0]?.surfaceId ?? "";
-  // It may be told of before it has its address.
+  // The popup may be announced before it has its address.
   await eventually("its address", async () => {
     const { url } = { ...opened[0]?.detail, ...(await surfaces.state(id)) };
     return url === `${services.site}/private?again`;

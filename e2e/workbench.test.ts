@@ -9,7 +9,10 @@ import { click } from "./hands.ts";
 import { Desk, type RunningApplication } from "./running-application.ts";
 import { Surfaces } from "./surfaces.ts";
 
-/** Tells its server when it is clicked, asks before it is left when it should, orders at once, and tries to reach what it is given. */
+/**
+ * Tells its server when it is clicked. Its address decides whether it asks before it is left, sends an order at once, or tries to
+ * reach other addresses.
+ */
 const PAGE = `<!doctype html><title>A page</title><form method="post" action="/ordered"><input name="item" value="tea"></form><a href="mailto:shop@site.test">Write to us</a><script>
   const { pathname, searchParams } = new URL(location.href);
   const tell = (what) => fetch("/told" + pathname + "?" + encodeURIComponent(what), { keepalive: true });
@@ -195,7 +198,7 @@ it("sends no form again before the user says so, and then with all that was in i
 it("lets the user stay on a page that asks before it is left", async () => {
   await act("first", "navigate", { url: `${site.origin}/letter` });
   await clickUntilTold(700, "/letter?clicked");
-  // Who writes a mail leaves nothing, and has only one question to answer.
+  // A link to write a mail doesn't leave the page, so there is only one question to answer.
   await click(await DevToolsPage.find(application.port + 1, /\/letter$/), "Write to us");
   await answer("Cancel");
   const closing = call("destroyWorkbenchSurface", "first");

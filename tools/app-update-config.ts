@@ -1,8 +1,8 @@
 import { releaseSettings } from "../app/update/release-settings.ts";
 
 /**
- * What the native updater reads in the resources, as YAML, which JSON is. Without `publisherName`, also an empty one, it asks
- * nobody about signatures on Windows.
+ * What the native updater reads in the resources, as YAML; JSON is valid YAML. `publisherName` must be there, even when it is
+ * empty: without it, the updater has no signature checked on Windows.
  */
 export function appUpdateConfig(): string {
   const { publisherSubjectContains: publisher } = releaseSettings.windowsUpdateSigningPolicy;

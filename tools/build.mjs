@@ -21,7 +21,10 @@ const programs = {
   "tools/app-update-config.js": "tools/app-update-config.ts",
 };
 
-/** Runs wherever it was copied to, so the packages go into it. Those that are CommonJS can't go into a module. */
+/**
+ * The gateway runs wherever it is copied to, so its packages are bundled into it. Some are CommonJS, and can't be bundled into a
+ * module.
+ */
 const gateway = { platform: "node", target: "node20", format: "cjs", sourcemap: "linked", external: [] };
 
 const services = {
@@ -89,7 +92,7 @@ async function bundle(target, entry, options) {
     write: false,
     bundle: true,
     logLevel: "warning",
-    // The maps name the files, which are there.
+    // The maps only name the source files, because these are there.
     sourcesContent: false,
     external: ["electron", "electron-updater", "esbuild", "playwright-core", "ws"],
     ...options,
@@ -135,7 +138,7 @@ export async function buildAll(options = {}) {
   await buildResources();
 }
 
-/** What a build from the sources finds the gateway in. The copy may be in use, so it is only completed. */
+/** The checkout in which a build from the sources finds the gateway. It may be in use, so nothing is removed from it. */
 export async function buildCheckout() {
   const { installCheckout } = await import("../build/tools/install-runtime.js");
   const part = await mkdtemp(join(out, "checkout-"));

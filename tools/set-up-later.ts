@@ -5,9 +5,9 @@ import { renderUnconfiguredDesktopConfig } from "../app/profile/config-toml/conf
 import { makeFolder } from "../app/shell/launch/user-data-directory.ts";
 
 /**
- * Leaves a new profile as somebody does who sets the model service up later, for starts that nobody watches: their set-up
- * window would wait for ever. `gateway` is the bundled companion. Answers whether the profile was new; fails with a text for
- * whoever starts the application.
+ * Leaves a new profile as after "Set up later". This is for starts without a user, whose set-up window would wait for ever.
+ * `gateway` is the bundled companion. Answers whether the profile was new; fails with a text for the person who starts the
+ * application.
  */
 export function setUpLater(gateway: string, userData: string): boolean {
   const home = join(userData, "pellowmarsh");

@@ -17,7 +17,7 @@ export function run(command, words, options = {}) {
   return status ?? 1;
 }
 
-/** With an older one everything would fail later, in ways that explain nothing. */
+/** With an older Node.js, everything would fail later, in ways that explain nothing. */
 function ensureNode() {
   const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
   const isFit = major > 22 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19);
@@ -48,14 +48,14 @@ export async function ensurePackages() {
   const lock = await enterAlone();
   if (isInstalled()) return void lock.close();
   console.log("Installing the packages…");
-  // Other package managers name themselves there too, and know no "ci".
+  // Other package managers set this variable too, and know no "ci".
   const npm = process.env.npm_execpath;
   // The build needs them all, also where npm is set to leave out what only developers use.
   const words = ["ci", "--include=dev", "--no-audit", "--no-fund", "--loglevel=error"];
   const isWindows = process.platform === "win32";
   // Whatever ends this process, npm goes on for up to half a minute. So it holds the lock too.
   const stdio = ["inherit", "inherit", "inherit", ...(isWindows ? [] : [lock._handle.fd])];
-  // After a Ctrl-C it still has something to say, and a listener keeps us here until then.
+  // After a Ctrl-C npm still has something to say, and this listener keeps our process alive until then.
   const stay = () => {};
   process.on("SIGINT", stay);
   const status = npm?.endsWith("npm-cli.js")
@@ -67,7 +67,7 @@ export async function ensurePackages() {
   if (status !== 0) process.exit(status);
 }
 
-/** Waits until no other process is at it; npm begins by removing what the other one has installed. */
+/** Waits until no other process installs packages: npm begins by removing what the other one has installed. */
 async function enterAlone() {
   const name = `pellowmarsh-packages-${createHash("sha256").update(root).digest("hex")}`;
   for (let hasSaidSo = false; ; hasSaidSo = true) {

@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 
-/** The first one hangs until a signal, and then tidies up for as long as the test says. */
+/** A stand-in for npm. Its first run hangs until a signal, and then tidies up for as long as the test says. */
 const NPM = `
   const { appendFileSync, existsSync } = require("node:fs");
   const isFirst = !existsSync("notes");

@@ -36,8 +36,8 @@ function describe(frame) {
 }
 
 /**
- * Nothing has gone wrong: a library looks who has called it, as the agent's browser client does at each call. Reading the map for
- * that would hold up the whole application.
+ * Whether a library only looks who has called it, as the agent's browser client does at each call. Nothing has gone wrong then,
+ * and reading the map would hold up the whole application.
  */
 function isLook(error, [top]) {
   return error.message === "" && !top?.getFileName()?.startsWith("file:");

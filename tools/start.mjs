@@ -65,7 +65,10 @@ async function startServices() {
   }
 }
 
-/** The application trusts one file beside the well-known authorities, and a company may have named one of its own. */
+/**
+ * The application trusts only one file beside the well-known authorities, and a company may have named its own. So both are
+ * joined.
+ */
 async function trustAlso(certificate) {
   const named = process.env.NODE_EXTRA_CA_CERTS;
   // Node.js itself says so when it can't read the file, and goes on.
@@ -76,7 +79,10 @@ async function trustAlso(certificate) {
   return joined;
 }
 
-/** npm runs this in the project's folder, wherever the path was typed; and no shell opens a "~" after "=". */
+/**
+ * A path is relative to the folder where it was typed, but npm runs this in the project's folder. And no shell expands a "~"
+ * after "=".
+ */
 function typedPath(path) {
   return resolve(process.env.INIT_CWD ?? "", path.replace(/^~(?=[\\/]|$)/, homedir()));
 }
@@ -95,8 +101,8 @@ if ((options.headless || !hasDisplay) && !options["devtools-port"]) {
 }
 
 /**
- * An application that runs from its sources finds the gateway in a checkout, and the program that runs it in the path. Whoever
- * names a checkout of their own has both.
+ * An application that runs from its sources finds the gateway in a checkout, and the program that runs it in the path. A user who
+ * names a checkout has both already.
  */
 async function checkoutEnvironment() {
   if (!options.unpackaged || process.env.PELLOWMARSH_DESKTOP_REPO_ROOT) return {};
@@ -143,8 +149,9 @@ const environment = {
   PELLOWMARSH_START_AGAIN_STATUS: String(START_AGAIN),
 };
 /**
- * A terminal sends Ctrl-C to every process that belongs to it. The gateway would end its tasks, and a save break off, while
- * the application still asks whether to quit: so it stands apart, and gets the signal from here. Windows kills instead.
+ * A terminal sends Ctrl-C to every process that belongs to it. The gateway would end its tasks, and a save break off, while the
+ * application still asks whether to quit: so the application stands apart, and gets the signal from here. On Windows, a signal
+ * from here would kill it.
  */
 const standsApart = process.platform !== "win32";
 let child = launch(startedAt, links);

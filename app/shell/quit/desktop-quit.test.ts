@@ -157,7 +157,7 @@ class Stage {
     });
     application.beforeQuit.listen((event) => {
       this.quit.handleBeforeQuit(event);
-      // The real process has ended by then.
+      // The real process has ended by then, so this failure means nothing.
       this.quit.quitGatewayDrainPromise?.catch(() => {});
     });
     application.willQuit.listen(() => this.quit.handleWillQuit());

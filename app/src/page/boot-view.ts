@@ -8,7 +8,7 @@ export type ActionName =
   | "retry"
   | "keychain"
   | "restartApp"
-  /** Asks first. */
+  /** Only asks whether to reset. */
   | "askReset"
   | "reset"
   | "keep"
@@ -27,7 +27,7 @@ export interface ViewAction {
   readonly path?: string;
 }
 
-/** Everything that the page shows, in words that are looked up later. */
+/** Everything that the page shows. Its texts are named by their keys. */
 export interface BootView {
   readonly title: TextKey;
   readonly message: readonly TextKey[];
@@ -36,7 +36,7 @@ export interface BootView {
   /** The first is what to do now. */
   readonly actions: readonly ViewAction[];
   readonly more: readonly ViewAction[];
-  /** The exact words of the failure, for whoever helps. */
+  /** The exact words of the failure, for people who help the user. */
   readonly details: string | null;
 }
 
@@ -92,7 +92,7 @@ const FINDINGS: Readonly<Record<string, Problem>> = {
   profile_operation_running: SAVING,
 };
 
-/** What a reset takes away. Whoever presses Enter once too often keeps everything. */
+/** Says what a reset deletes. "Cancel" comes first, so that one press of Enter too many deletes nothing. */
 export const RESET_QUESTION: BootView = {
   title: "reset.title",
   message: ["reset.message", "reset.rest"],
@@ -112,7 +112,7 @@ export function bootView(
   if (error) {
     const problem = error.code ? PROBLEMS[error.code] : FAILED;
     const actions = problem.actions.filter(({ name }) => isMac || name !== "keychain");
-    // One that nobody can name may lie in the settings.
+    // A failure without a code may come from the settings.
     return problemView({ ...problem, actions }, error.code ? [LOG] : [LOG, RESET], error.message);
   }
   const { phaseId } = status;
@@ -122,7 +122,7 @@ export function bootView(
   return {
     title: "starting.title",
     message: isSlow ? ["starting.slow"] : [],
-    // The next start begins with the profile, as soon as whoever has stopped the gateway is done.
+    // The gateway was stopped. The next start begins with the profile, once the operation that has stopped it is done.
     phase: phaseId === "ready" ? "profile" : phaseId,
     actions: isSlow ? [RESUME, RETRY] : [],
     more: isSlow ? [LOG, QUIT] : [QUIT],

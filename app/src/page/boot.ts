@@ -15,7 +15,7 @@ const PHASES = [
 ] as const satisfies DesktopBootPhase[];
 /** After this time without progress, the page offers to do something about it. */
 const SLOW_AFTER_MS = 30_000;
-/** What begins the start anew. */
+/** The actions that begin the start anew. */
 const STARTS: readonly ActionName[] = ["resume", "retry"];
 const LAST_ACTION = "last-action";
 const LAST_SUCCESS = "last-success";
@@ -44,7 +44,7 @@ class BootPage {
   readonly #shown = new Map<string, string>();
   /** What came of the last action. */
   #answer: ActionAnswer = null;
-  /** Whether a reset is really wanted. News about the start take the question away. */
+  /** The page asks whether to reset. News about the start take the question away. */
   #asksReset = false;
 
   constructor(state: DesktopBootState, locale: string) {
@@ -52,7 +52,7 @@ class BootPage {
     this.#texts = textsFor(locale);
     document.documentElement.lang = locale;
     element("summary").textContent = this.#texts.details;
-    // What was tried before everything was ready is an old story.
+    // An action from before the last successful start doesn't count any more.
     const success = state.readyAt ?? "";
     if (sessionStorage.getItem(LAST_SUCCESS) !== success) sessionStorage.removeItem(LAST_ACTION);
     sessionStorage.setItem(LAST_SUCCESS, success);
@@ -60,7 +60,7 @@ class BootPage {
     this.#guardKeyboard();
   }
 
-  /** Where the first press of a double click has brought something new, the second one takes the keyboard nowhere. */
+  /** When the first press of a double click has brought new buttons, the second press doesn't move the focus. */
   #guardKeyboard(): void {
     let pressed: EventTarget | null = null;
     addEventListener("mousedown", (event) => {
@@ -134,14 +134,17 @@ class BootPage {
     return view.details?.includes(answer.failure) ? this.#texts["answer.failed"] : answer.failure;
   }
 
-  /** A start that was tried again brings a new page, which knows of it only what the one before has left. */
+  /**
+   * Whether the user has tried to start again, and has met the same failure. Each attempt loads this page anew, so the last
+   * action is kept in `sessionStorage`.
+   */
   #isBackInVain({ details, phase, title }: BootView): boolean {
     if (!details || phase !== null || this.#isBusy || this.#state.isOpening) return false;
     const last = sessionStorage.getItem(LAST_ACTION);
     return STARTS.some((name) => last === `${title} ${this.#texts[`action.${name}`]}`);
   }
 
-  /** The keyboard stays where it was. When something happened, it is at what to do first. */
+  /** The focus stays where it was. When something has happened, it goes to the first thing to do. */
   #keepFocus(hasNews: boolean, focused: string | null | undefined): void {
     const buttons = [...document.querySelectorAll("button")];
     // An action that failed often comes back with a page that was loaded anew.
@@ -151,7 +154,7 @@ class BootPage {
     );
     if (same || !hasNews) return same?.focus();
     const [first] = buttons;
-    // Whoever was typing must not quit by it, and with a large zoom the heading has to be read first.
+    // A user who is typing must not quit by accident, and with a large zoom the heading has to be read first.
     const isQuit = first?.textContent === this.#texts["action.quit"];
     const isInSight = first && first.getBoundingClientRect().bottom <= innerHeight;
     (isInSight && !isQuit ? first : element("title")).focus({ preventScroll: true });
@@ -183,7 +186,7 @@ class BootPage {
     this.#draw();
     try {
       this.#answer = await perform(pellowmarshDesktop, action);
-      // It has only begun. The next news tell what comes of it.
+      // The start has only begun. The next news tell what comes of it.
       if (STARTS.includes(action.name) && !this.#answer) this.#state = { ...this.#state, isOpening: true };
     } catch (error) {
       this.#answer = { failure: error instanceof Error ? error.message : String(error) };
