@@ -86,11 +86,17 @@ export class InstanceLock {
         return false;
       }
       const next = Math.min(clock.monotonic() + REQUEST_SPACING_MS, deadline);
-      while (clock.monotonic() < next) {
-        if (this.#sawReceipt(request, attempt)) return false;
-        this.#deps.sleepBlocking(Math.min(POLL_SPACING_MS, Math.max(1, next - clock.monotonic())));
-      }
+      if (this.#seesReceiptBefore(next, request, attempt)) return false;
     }
+  }
+
+  #seesReceiptBefore(end: number, request: DesktopActivationRequest | null, attempt: number): boolean {
+    const { clock } = this.#deps;
+    while (clock.monotonic() < end) {
+      if (this.#sawReceipt(request, attempt)) return true;
+      this.#deps.sleepBlocking(Math.min(POLL_SPACING_MS, Math.max(1, end - clock.monotonic())));
+    }
+    return false;
   }
 
   /**

@@ -63,7 +63,7 @@ export class BootResume {
   }
 
   async resumeBootStartup(): Promise<BootActionResult> {
-    const { boot, documents, gateway, openFlow, surfaces, telemetry } = this.#deps;
+    const { boot, documents, gateway, openFlow, surfaces } = this.#deps;
     const { revision } = openFlow;
     gateway.dropLateReadiness();
     this.#deps.forgetSecretStorageChoice();
@@ -71,13 +71,8 @@ export class BootResume {
     // The start may fail before the code below waits for it.
     joined?.catch(() => {});
     let authority: Authority | null = joined ? null : currentBootResumeAuthority(this.#deps);
-    const attempt = authority ? telemetry.createGatewayStartTelemetryAttempt() : null;
-    if (attempt) telemetry.gatewayStartTelemetryAttempt = attempt;
-    const finish = (failure?: unknown) => {
-      if (!attempt) return;
-      telemetry.finishGatewayStartTelemetry(attempt, failure);
-      if (telemetry.gatewayStartTelemetryAttempt === attempt) telemetry.gatewayStartTelemetryAttempt = null;
-    };
+    // A start that is only joined reports itself.
+    const finish = authority ? this.#beginReport() : () => {};
 
     boot.clearError();
     // The boot page would close the browser tabs, with all that the user has typed there. The Control UI tells of the start too.
@@ -103,6 +98,17 @@ export class BootResume {
       if (failure instanceof GatewayStartSupersededError) return this.#giveWay(revision);
       return this.#fail(failure, authority?.isCurrent() === true);
     }
+  }
+
+  /** Begins to report how this start goes. Answers what must be called at its end. */
+  #beginReport(): (failure?: unknown) => void {
+    const { telemetry } = this.#deps;
+    const attempt = telemetry.createGatewayStartTelemetryAttempt();
+    telemetry.gatewayStartTelemetryAttempt = attempt;
+    return (failure) => {
+      telemetry.finishGatewayStartTelemetry(attempt, failure);
+      if (telemetry.gatewayStartTelemetryAttempt === attempt) telemetry.gatewayStartTelemetryAttempt = null;
+    };
   }
 
   /** An authority that ends with the gateway that is published now, be it our own child or an external one. */

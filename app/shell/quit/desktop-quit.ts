@@ -117,13 +117,12 @@ export class DesktopQuit {
 
   /** Decides about every quit, whoever asked for it: it may go on now, or it is refused and comes back later. */
   handleBeforeQuit(event: Refusable): void {
-    const { departure, exit, gateway, leaving, log, writers } = this.#deps;
-    const { stop } = gateway;
+    const { departure, exit, gateway, updates, writers } = this.#deps;
     if (exit.systemSessionEnding) {
       exit.isQuitting = true;
       // Windows waits for nobody.
       this.#commitAtOnce("Windows session ending");
-      stop.stopGateway();
+      gateway.stop.stopGateway();
       return;
     }
     if (exit.updateApplying) return this.#deferToUpdate(event);
@@ -131,8 +130,15 @@ export class DesktopQuit {
     if (this.#hold.holdQuitForTaskConfirmation(event)) return;
 
     departure.note("quitting");
-    this.#deps.updates.stopScheduler();
+    updates.stopScheduler();
     if (writers.activeCount > 0 || this.#waitsForWriters) return this.#deferToWriters(event);
+    this.#beginExit(event);
+  }
+
+  /** Ends the application: at once after a signal when nothing has to end first, and otherwise with a drain. */
+  #beginExit(event: Refusable): void {
+    const { exit, gateway, leaving, log, writers } = this.#deps;
+    const { stop } = gateway;
     this.#hold.quitWriterAdmission ??= writers.close("quit");
     log("before_quit", { platform: this.#deps.application.platform, gatewayDrainInFlight: false });
     exit.isQuitting = true;

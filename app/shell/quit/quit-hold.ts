@@ -170,7 +170,7 @@ export class QuitHold {
 
   /** Whether the pages may be closed, and the application with them. */
   async #decide(held: Held, tabCount: number): Promise<boolean> {
-    const { departure, exit, log, writers } = this.#deps;
+    const { departure, writers } = this.#deps;
     const { closeWindow } = held;
     if (this.#isOvertaken()) return false;
     // A launch that hands over from now on would soon find nothing there, so it is told to wait.
@@ -184,26 +184,36 @@ export class QuitHold {
       if (!mayGoOn()) return false;
     }
     if (decision?.response === "background") {
-      // A quit was requested meanwhile, and hiding the window is no answer to that.
-      if (this.#wantsExit) held.retryQuit = true;
-      else if (closeWindow && exit.phase === "running")
-        this.#deps.mainWindowClose.hideMainWindow(closeWindow);
+      this.#stayInBackground(held);
       return false;
     }
     if (!isAccepted) return false;
-
     departure.note("quitting");
-    if (!this.quitWriterAdmission) {
-      held.admission = writers.close("quit");
-      this.quitWriterAdmission = held.admission;
-    }
-    if (writers.activeCount > 0) {
-      held.waitedForWriters = true;
-      this.#setAppExitPhase("deferred", "waiting for desktop writers");
-      log("quit_deferred_for_profile_writer", { activeWriters: writers.activeCount });
-      await writers.waitForAtMost(0);
-    }
+    this.#lockWritersOut(held);
+    if (writers.activeCount > 0) await this.#awaitWriters(held);
     return !this.#isOvertaken();
+  }
+
+  #stayInBackground(held: Held): void {
+    const { exit, mainWindowClose } = this.#deps;
+    const { closeWindow } = held;
+    // A quit was requested meanwhile, and hiding the window is no answer to that.
+    if (this.#wantsExit) held.retryQuit = true;
+    else if (closeWindow && exit.phase === "running") mainWindowClose.hideMainWindow(closeWindow);
+  }
+
+  #lockWritersOut(held: Held): void {
+    if (this.quitWriterAdmission) return;
+    held.admission = this.#deps.writers.close("quit");
+    this.quitWriterAdmission = held.admission;
+  }
+
+  #awaitWriters(held: Held): Promise<void> {
+    const { log, writers } = this.#deps;
+    held.waitedForWriters = true;
+    this.#setAppExitPhase("deferred", "waiting for desktop writers");
+    log("quit_deferred_for_profile_writer", { activeWriters: writers.activeCount });
+    return writers.waitForAtMost(0);
   }
 
   /**
