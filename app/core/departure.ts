@@ -32,8 +32,8 @@ export function activationFolder(userDataDir: string, isCreating = false): strin
 export class Departure {
   readonly #application: { readonly userDataDir: string };
   #isOurs = false;
-  /** The run before wanted its folder deleted, and something of it is still there. */
-  hasLeftData = false;
+  /** Left by the run before. */
+  hasUnfinishedDeletion = false;
 
   constructor(application: { readonly userDataDir: string }) {
     this.#application = application;
@@ -42,7 +42,7 @@ export class Departure {
   /** This process has got the instance lock. Before that it leaves no notes: a launch that only hands over also quits. */
   holdsInstance(): void {
     this.#isOurs = true;
-    this.hasLeftData = this.read() === "deleting";
+    this.hasUnfinishedDeletion = this.read() === "deleting";
     this.forget();
   }
 

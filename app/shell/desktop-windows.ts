@@ -8,7 +8,7 @@ import type { AppWindow, Windows } from "../platform/windows.ts";
 const DESKTOP_DARK_BACKGROUND_COLOR = "#18181A";
 const DESKTOP_LIGHT_BACKGROUND_COLOR = "#FFFFFF";
 /** On Windows, a maximised window reaches 8 pixels over to the next display. */
-const REACH = 32;
+const LEAST_SHARED_PX = 32;
 
 export interface DesktopWindowsDeps {
   readonly theme: Theme;
@@ -110,7 +110,7 @@ function isWithinReach(window: Bounds, area: Bounds): boolean {
   const shared = (start: number, length: number, areaStart: number, areaLength: number) =>
     Math.min(start + length, areaStart + areaLength) - Math.max(start, areaStart);
   return (
-    shared(window.x, window.width, area.x, area.width) >= REACH &&
-    shared(window.y, window.height, area.y, area.height) >= REACH
+    shared(window.x, window.width, area.x, area.width) >= LEAST_SHARED_PX &&
+    shared(window.y, window.height, area.y, area.height) >= LEAST_SHARED_PX
   );
 }

@@ -98,7 +98,7 @@ describe("a launch", () => {
     departure.nameDeleter(spawnSync(process.execPath, ["--version"]).pid);
     meanwhile = () => expect.unreachable();
     expect(launch().acquireSingleInstanceLockWithRetry()).toBe(true);
-    expect([notes.hasLeftData, notes.read()]).toEqual([true, null]);
+    expect([notes.hasUnfinishedDeletion, notes.read()]).toEqual([true, null]);
   });
 
   it("leaves in silence when the running instance shows a window", async () => {

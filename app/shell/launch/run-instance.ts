@@ -135,7 +135,7 @@ async function runReadySequence(deps: InstanceDeps): Promise<void> {
   const opened = deepLinks.isOpenPending
     ? deepLinks.activatePendingDesktopDeepLink()
     : deps.openOrResumeDesktopApp();
-  if (departure.hasLeftData) void opened.then(() => tellOfUnfinishedDeletion(deps));
+  if (departure.hasUnfinishedDeletion) void opened.then(() => tellOfUnfinishedDeletion(deps));
   updates.start();
 }
 
