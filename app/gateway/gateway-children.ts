@@ -15,8 +15,8 @@ export function hasGatewayProcessExited(child: ChildProcess | null | undefined):
 }
 
 /**
- * The table of the gateway's children. A child belongs to this process from its spawn until its exit has been observed,
- * also after it has left the current place.
+ * The table of the gateway's children. A child belongs to this process from its spawn until its exit has been observed, also when
+ * it is no longer the current one.
  */
 export class GatewayChildren {
   /** The current owned child. */
@@ -24,7 +24,7 @@ export class GatewayChildren {
   /** Children whose stop was requested. A child leaves at its close event, after its streams have closed. */
   readonly stopping = new Set<ChildProcess>();
   readonly ownershipContexts = new WeakMap<ChildProcess, GatewayProcessOwnershipContext>();
-  /** Why a child is gone that was current until its end: the start that waits for it fails with this. */
+  /** Why a child has ended, if it was the current one until then. The start that waits for it fails with this error. */
   readonly failures = new WeakMap<ChildProcess, Error>();
   /** Hears what is asked of each child, so that the log can tell a requested end from a crash. */
   readonly diagnostics = new WeakMap<ChildProcess, GatewayProcessLifecycleObserver>();

@@ -39,11 +39,14 @@ export interface GatewayConnectionDeps {
 
 const SUSPENDED_PHASES: readonly ExitState["phase"][] = ["draining", "terminating", "failed", "committed"];
 
-/** The one record of the current gateway, and what the Control UI learns of it. Whoever changes the record publishes it. */
+/** The one record of the current gateway, and what the Control UI learns of it. Publish the record after each change. */
 export class GatewayConnection {
   readonly #deps: GatewayConnectionDeps;
   readonly gatewayState: GatewayState = initialGatewayState();
-  /** Moves with every publication, also when nothing is sent: who waits between two uses compares it. */
+  /**
+   * Rises with every publication, also when nothing is sent. Compare it after a wait, to find out whether the gateway has
+   * changed.
+   */
   gatewayConnectionRevision = 0;
   /** The current launch, or the adoption of an external gateway. */
   gatewayConnectionInstanceId: string | null = null;
@@ -132,7 +135,7 @@ export class GatewayConnection {
     } finally {
       this.#isRefreshingSandboxReport = false;
     }
-    // Another gateway took over meanwhile: its own publication found this request in its way.
+    // Another gateway took over meanwhile. It could not be asked for its own report while this request was running.
     if (instanceId !== this.gatewayConnectionInstanceId) this.#refreshMissingSandboxReport();
   }
 
@@ -153,7 +156,7 @@ export class GatewayConnection {
     return snapshot;
   }
 
-  /** Shows the gateway's log; a start can fail before there is one, so the desktop's own log stands in. */
+  /** Shows the gateway's log, or the desktop's own log when a start has failed before there was one. */
   async revealGatewayLog(): Promise<boolean> {
     const { fileManager, profiles } = this.#deps;
     const logsDir = join(profiles.userDataDir, "logs");

@@ -20,7 +20,7 @@ export class GatewayReadinessTimeoutError extends DesktopStartupError {
   }
 }
 
-/** Runs a report. What it observes must not change because it failed. */
+/** Runs a report, and ignores its failure: that must not change what the report is about. */
 export function quietly(report: () => void): void {
   try {
     report();
@@ -42,7 +42,7 @@ export interface GatewayProcessLifecycleOptions {
 export type GatewayStopReason =
   "desktop_stop" | "desktop_quit" | "desktop_update" | "shutdown_endpoint" | "ownership_verification_failed";
 
-/** Reports the life of one child, and why it ended: because somebody asked, or by itself. */
+/** Reports the life of one child, and why it ended: on request, or by itself. */
 export class GatewayProcessLifecycleObserver {
   readonly #child: ChildProcess;
   readonly #options: GatewayProcessLifecycleOptions;
@@ -168,7 +168,7 @@ export async function waitForGatewayReadiness(options: GatewayReadinessOptions):
 export interface StopAndJoinOptions<P> {
   currentProcess(): P | null;
   stopCurrentProcess(child: P): void | Promise<void>;
-  /** Everybody who still belongs to us and lives. */
+  /** All our processes that still live. */
   liveProcesses(): readonly P[];
   waitForExit(child: P): Promise<boolean>;
   readonly maxRounds?: number;
@@ -178,8 +178,8 @@ export interface StopAndJoinOptions<P> {
 }
 
 /**
- * Stops the current child and waits for all that live. It looks again afterwards, because a flow that began earlier can
- * publish another child meanwhile. False when somebody is left: the caller must not go on.
+ * Stops the current child and waits for the end of all that live. Then it looks again, because a flow that began earlier can
+ * publish another child meanwhile. False when one still lives: the caller must not go on.
  */
 export async function stopAndJoinLifecycleProcesses<P>(options: StopAndJoinOptions<P>): Promise<boolean> {
   const finish = (complete: boolean) => {
@@ -203,7 +203,7 @@ export async function stopAndJoinLifecycleProcesses<P>(options: StopAndJoinOptio
   return finish(options.currentProcess() === null && options.liveProcesses().length === 0);
 }
 
-/** The last question before a spawn, asked with no wait between it and the spawn. */
+/** Whether a gateway may be spawned now. Ask this last: there must be no `await` between the answer and the spawn. */
 export function lifecycleAllowsProcessSpawn(
   lifecycleClosing: boolean,
   profileWriterAdmissionClosed: boolean,

@@ -46,8 +46,8 @@ export interface GatewayNeighbours
     Pick<LateReadinessDeps, "loadDesktopRendererIntoCurrentWindow">,
     Pick<GatewayReturnDeps, "openInBackground"> {
   /**
-   * A restart has brought the gateway back, and nobody has asked to open the application meanwhile: unless an open flow
-   * runs, the boot status is "ready" again.
+   * A restart has brought the gateway back, and there was no new request to open the application meanwhile. The boot status
+   * becomes "ready" again, unless an open flow runs: that one will say so itself.
    */
   gatewayRestarted(): void;
 }
@@ -75,7 +75,7 @@ export interface GatewaySupervisionDeps extends GatewayNeighbours {
   readonly gatewayPorts?: GatewayPorts | undefined;
 }
 
-/** The local gateway from its launch to its exit. Makes the parts of the supervision and closes the circles between them. */
+/** The local gateway from its launch to its exit. Makes the parts of the supervision, and connects those that need each other. */
 export class GatewaySupervision {
   readonly children = new GatewayChildren();
   readonly inputs: GatewayLaunchInputs;

@@ -27,7 +27,7 @@ export interface GatewayRooms
   readonly previewLeases: { clear(): void };
 }
 
-/** What stays with the caller, because it is made later or belongs to the windows. */
+/** The neighbours that the shell hands over itself: they are made later, or belong to the windows. */
 type GatewayShell = Omit<
   GatewayNeighbours,
   | "clearPreviewLeases"
@@ -69,7 +69,7 @@ export function createGateway(
     loadDesktopCredential: () => profile.credentials.loadDesktopCredential(),
     runOnboarding: () => onboarding.runOnboarding(true),
     waitForAbandonedSave: () => {
-      // Only a save that still runs outlives the set-up.
+      // After the set-up, a flow is active only while its save still runs.
       if (onboarding.flows.active) rooms.boot.sendBootStatus("profile", "boot.settings");
       return onboarding.flows.waitForAbandonedSave();
     },

@@ -8,7 +8,7 @@ import type { DesktopProfiles } from "../core/profile-paths.ts";
 import { recordOf } from "../core/record.ts";
 import type { GatewayProcessOwnershipContext } from "./gateway-children.ts";
 
-/** What leads to the tasks of one launch. The nonce is a secret. */
+/** What it takes to find the tasks of one launch. The nonce is a secret. */
 export type LaunchScope = Pick<GatewayProcessOwnershipContext, "nonce" | "ownershipDir">;
 
 export interface LaunchFilesDeps {
@@ -29,7 +29,10 @@ export class LaunchFiles {
     this.#deps = deps;
   }
 
-  /** Done when it returns: the spawn follows at once. A gateway is worth more than its clean-up, so this never fails. */
+  /**
+   * The file is there when this returns, since the spawn follows at once. Never fails: a gateway whose tasks can't be found later
+   * is better than none.
+   */
   keep(launch: LaunchScope): void {
     const { nonce, ownershipDir } = launch;
     const path = this.#pathOf(nonce);
@@ -42,7 +45,7 @@ export class LaunchFiles {
     }
   }
 
-  /** Also done when it returns: the application may be about to end. */
+  /** The file is gone when this returns, since the application may be about to end. */
   forget(nonce: string): void {
     this.#remove(this.#pathOf(nonce));
   }
@@ -59,7 +62,7 @@ export class LaunchFiles {
     const text = await readFile(path, "utf8").catch(() => null);
     if (text === null) return null;
     const launch = parseLaunchScope(text);
-    // The power went off while it was written, and every process with it.
+    // The power went off while the file was written. So none of that launch's processes is left.
     if (!launch) this.#remove(path);
     return launch;
   }

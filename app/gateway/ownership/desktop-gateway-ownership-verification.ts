@@ -36,7 +36,7 @@ export interface OwnershipVerificationOptions {
   processStartIdentity?(pid: number): Promise<string | null>;
 }
 
-/** The time that one exact record has to be proven, whoever asks. Spent once in the process's life. */
+/** The time in which one exact record can be proven, for all callers together. It never gets more while the application runs. */
 interface RecordBudget {
   readonly deadline: number;
   poll: Promise<boolean> | null;
@@ -85,7 +85,9 @@ export class DesktopGatewayOwnershipVerificationCoordinator {
     return budget.poll;
   }
 
-  /** Runs the operation if the record still lies on disk when its turn comes; who asks for the same one joins it. */
+  /**
+   * Runs the operation if the record still lies on disk when its turn comes. A second call for the same record joins the first.
+   */
   async runRecovery(
     ownershipDir: string,
     target: DesktopGatewayOwnershipRecord,
@@ -123,7 +125,7 @@ export class DesktopGatewayOwnershipVerificationCoordinator {
     return budget;
   }
 
-  /** The challenge comes first, also when the time is over: an orphan may have become ready since somebody gave up. */
+  /** The challenge comes first, also when the time is over: an orphan may have become ready since an earlier poll gave up. */
   async #pollUntilReady(
     ownershipDir: string,
     record: DesktopGatewayOwnershipRecord,

@@ -91,7 +91,7 @@ describe("the record", () => {
     setTimeout(() => rmSync(desktopGatewayOwnershipRecordPath(directory)), 20);
     expect(await released).toBe(true);
     write(record);
-    // The system's clock is set back while somebody waits.
+    // The system's clock is set back during the wait.
     const clock = { ...systemClock, wall: () => -performance.now() };
     expect(await waitForDesktopGatewayOwnershipRelease(directory, record, 10, 5, clock)).toBe(false);
   });

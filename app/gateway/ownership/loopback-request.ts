@@ -10,9 +10,9 @@ export interface LoopbackReply {
 }
 
 /**
- * One request to a port of this machine: a POST when there is a document to send. It takes a connection of its own, so the
- * answer comes from whoever listens there now, follows no redirect, and ends with its body inside the time. Node's `fetch`
- * would cost a start more time than all of them.
+ * One request to a port of this machine: a POST when there is a document to send. It takes a connection of its own, so the answer
+ * comes from the program that listens there now. It follows no redirect, and the whole answer has to arrive in time. Loading
+ * Node's `fetch` would cost a start more time than all these requests.
  */
 export async function requestLoopback(
   port: number,

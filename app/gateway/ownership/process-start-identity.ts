@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { windowsProgram } from "../../core/windows-program.ts";
 
-/** What the probe asks of the machine, so that a test can be another one. */
+/** What the probe asks of the machine. A test answers for other machines. */
 export interface StartIdentityHost {
   readonly platform: NodeJS.Platform;
   readText(path: string): Promise<string>;

@@ -17,7 +17,7 @@ export interface CliInvocationInput {
   readonly configPath: string;
 }
 
-/** PowerShell takes five characters for a single quote and undoes their doubling; a POSIX shell knows only one. */
+/** PowerShell takes five characters for a single quote, and each is escaped by doubling it. A POSIX shell knows only one. */
 function quote(platform: NodeJS.Platform, value: string): string {
   return platform === "win32"
     ? `'${value.replace(/['\u2018\u2019\u201a\u201b]/g, "$&$&")}'`
@@ -50,7 +50,7 @@ export interface CliInvocationDeps {
   }>;
 }
 
-/** Answers the bridge operation of the same name. Fails with the runtime's own message when there is none. */
+/** Answers the bridge operation of the same name. Without a runtime, it fails with the message that says so. */
 export async function getCliInvocation(deps: CliInvocationDeps): Promise<CliInvocation> {
   const { command, cwd, mode } = await deps.resolveGatewayRuntime();
   return buildCliInvocation({

@@ -160,7 +160,7 @@ describe("the end of a gateway child", () => {
     });
     try {
       await exited;
-      // Somebody else may have its port already.
+      // Another program may have its port already.
       expect(gatewayState.status).toBe("stopped");
       expect(terminalError).not.toHaveBeenCalled();
       const closed = once(child, "close");

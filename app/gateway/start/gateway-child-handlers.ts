@@ -114,7 +114,8 @@ export class GatewayChildHandlers {
 
   #onExit(): void {
     const { children, cleanup, clock, connection, exit } = this.#deps;
-    // Whoever takes the port from now on must not get the user's requests. What happens next is decided at the close.
+    // Another program may take the port from now on, and must not get the user's requests. What happens next is decided at the
+    // close.
     if (this.#isCurrent && connection.gatewayState.status === "ready") {
       connection.transitionGatewayConnection({ status: "stopped" });
     }

@@ -1,6 +1,6 @@
 import { createWriteStream, type WriteStream } from "node:fs";
 
-/** Far more than waits for any disk that only takes a moment. */
+/** A disk that is slow for a moment leaves far less than this waiting. */
 const MOST_WAITING_BYTES = 8 * 1024 * 1024;
 
 /**

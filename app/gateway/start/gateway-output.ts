@@ -51,7 +51,7 @@ export function isGatewayPortLost(failure: unknown): boolean {
   return failure instanceof DesktopStartupError && failure.code === "gateway_port_lost";
 }
 
-/** Begins with the marker of a profile in use, so that whoever classifies failures recognises it. */
+/** Begins with the marker of a profile in use, like the gateway's own message. */
 function desktopGatewayStillRunningMessage(): string {
   return "PELLOWMARSH_PROFILE_IN_USE: A previous Desktop Gateway has not exited. Wait for it to finish, or quit every Pellowmarsh app or terminal using this profile, then try again. If it will not exit, restart the computer. Do not delete profile lock files.";
 }

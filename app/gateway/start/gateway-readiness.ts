@@ -49,8 +49,8 @@ export interface GatewayReadinessDeps {
 }
 
 /**
- * Decides when a gateway may be published. A port that answers is not enough: somebody else can win the race for it, so
- * an owned child is proven before every probe and again before it is published.
+ * Decides when a gateway may be published. A port that answers is not enough: another program may have taken it first. So an
+ * owned child is proven before every probe and again before it is published.
  */
 export class GatewayReadinessGate {
   readonly #deps: GatewayReadinessDeps;
@@ -84,7 +84,7 @@ export class GatewayReadinessGate {
     if (result.late) log("gateway_health_ready_after_primary_deadline", { port });
   }
 
-  /** The same for an owned child: no probe counts that is not preceded by its proof. */
+  /** The same for an owned child, which has to prove itself before every probe. */
   waitForOwnedGateway(child: ChildProcess, url: string, ended: () => Error | null): Promise<void> {
     return this.waitForGateway(url, ended, async (remainingMs) => {
       await this.#awaitRecord(child, Math.min(remainingMs, READINESS_PAUSE_MS), ended);
@@ -92,7 +92,9 @@ export class GatewayReadinessGate {
     });
   }
 
-  /** The gateway writes its record when it listens. Looking for it is cheap, and spares the pause after a vain proof. */
+  /**
+   * The gateway writes its record when it listens. Looking for it is cheap. A proof that comes too early would cost a long pause.
+   */
   async #awaitRecord(child: ChildProcess, timeoutMs: number, ended: () => Error | null): Promise<void> {
     const { children, clock } = this.#deps;
     const deadline = clock.monotonic() + timeoutMs;
@@ -146,7 +148,7 @@ export class GatewayReadinessGate {
     connection.transitionGatewayConnection({ status: "stopped", error: null });
     stop.hardTerminateGatewayProcess(child);
     if (await stop.waitForGatewayProcessExit(child, DISCARD_EXIT_TIMEOUT_MS)) return true;
-    // It stays in sight, so that a later retry can join exactly this child.
+    // It becomes the current child again, so that a later start can wait for it.
     children.current ??= child;
     throw gatewayStillRunningError();
   }

@@ -24,9 +24,9 @@ export interface GatewayRestartDeps {
   readonly connection: GatewayConnection;
   ensureGatewayStarted(): Promise<GatewayState>;
   publishTerminalGatewayExitError(failure: unknown): void;
-  /** A restart has brought the gateway back, and nobody has asked to open the application meanwhile. */
+  /** A restart has brought the gateway back, and there was no new request to open the application meanwhile. */
   gatewayRestarted(): void;
-  /** A restart will not happen, because somebody keeps the gateway away: it has to come back afterwards. */
+  /** A restart will not happen, because an operation keeps the gateway away. It has to come back afterwards. */
   gatewayOwed(): void;
 }
 
@@ -89,7 +89,7 @@ export class GatewayRestart {
     this.#series = null;
   }
 
-  /** The gateway comes back when that which cancels has ended, unless it is to stay away. */
+  /** The gateway comes back after the operation that cancels the restart, unless `mustComeBack` is false. */
   cancelGatewayUnexpectedExitRestart(reason: string, mustComeBack = true): void {
     const isActive = this.#series !== null;
     if (isActive)
@@ -169,7 +169,7 @@ export class GatewayRestart {
       if (isCurrent()) this.invalidateGatewayUnexpectedExitRestart();
       if (series.authority.isCurrent()) this.#deps.gatewayRestarted();
     } catch (error) {
-      // Whoever ended the series drives the gateway from here.
+      // The operation that has ended the series drives the gateway from here.
       if (this.#series !== series) return;
       this.scheduleGatewayUnexpectedExitRestart(error, false);
     }

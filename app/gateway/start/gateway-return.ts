@@ -32,14 +32,14 @@ export interface GatewayReturnDeps {
 }
 
 /**
- * Brings the gateway back. One that was stopped or did not start for somebody else's sake is owed to the user, and
- * returns when the last thing ends that keeps it away: a pause, the writers' gate, a child that is being stopped, an exit
- * that is called off, or an open flow that came to nothing.
+ * Brings the gateway back. When an operation has stopped it or kept it from starting, the user is owed a gateway. It returns when
+ * the last thing ends that keeps it away: a pause, the writers' gate, a child that is being stopped, an exit that is called off,
+ * or an open flow that came to nothing.
  */
 export class GatewayReturn {
   readonly #deps: GatewayReturnDeps;
   readonly #pauses = new Set<GatewayPause>();
-  /** The open request that the gateway is missing from. With the next request, the gateway is that one's business. */
+  /** The open request whose gateway is missing. The next request starts one for itself. */
   #owedSince: number | null = null;
 
   constructor(deps: GatewayReturnDeps) {
@@ -47,7 +47,7 @@ export class GatewayReturn {
     deps.writers.opened.listen(() => this.settle());
   }
 
-  /** Holds back a restart that is on its way: only then does the log tell the reason. */
+  /** Also cancels a restart that is on its way. Only then does the log tell the reason. */
   pause(reason: string): GatewayPause {
     const pause: GatewayPause = {
       stopOwnedGatewayAndWait: async () => {
@@ -55,7 +55,8 @@ export class GatewayReturn {
         try {
           await this.#deps.stop.stopOwnedGatewayAndWait();
         } finally {
-          // Only now: a request that has come meanwhile could start none beside one that stopped.
+          // Only now, so that this counts for a request that has come meanwhile: it could start no gateway beside one that was
+          // being stopped.
           if (isWanted) this.owe();
         }
       },
@@ -74,8 +75,8 @@ export class GatewayReturn {
   }
 
   /**
-   * Notes that the gateway has to come back, and starts nothing: whoever keeps it away is still at work. Also for an
-   * operation that stops the gateway in its own way. `revision` is the open request that the gateway belonged to.
+   * Notes that the gateway has to come back, and starts nothing: the operation that keeps it away is still at work. Operations
+   * that stop the gateway in their own way call this, too. `revision` is the open request that the gateway belonged to.
    */
   owe(revision = this.#deps.openFlow.revision): void {
     if (revision === this.#deps.openFlow.revision) this.#owedSince = revision;

@@ -24,7 +24,7 @@ export interface GatewayStartDeps {
   readonly restart: Pick<GatewayRestart, "activeGeneration">;
   readonly telemetry: GatewayTelemetry;
   startGateway(authority: GatewayStartAuthority): Promise<GatewayState>;
-  /** A start has ended for somebody else's sake: the gateway has to come back. */
+  /** A start has failed because another operation kept it from the profile, or an exit began. The gateway has to come back. */
   gatewayOwed(openFlowRevision: number): void;
 }
 
@@ -45,12 +45,12 @@ export class GatewayStart {
     this.#deps = deps;
   }
 
-  /** The running start, or null. One that is out of date is nothing to join. */
+  /** The running start, or null. A start that is out of date doesn't count. */
   get gatewayStartPromise(): Promise<GatewayState> | null {
     return this.#running?.authority.isCurrent() ? this.#running.result : null;
   }
 
-  /** Also while it is held up by an exit, which may be called off. */
+  /** Whether a start runs for the current open request, also when an exit holds it up, which may be called off. */
   get isUnderWay(): boolean {
     return this.#running?.authority.revision === this.#deps.openFlow.revision;
   }
@@ -70,7 +70,7 @@ export class GatewayStart {
     const settle = (failure?: unknown) => {
       if (this.#running !== running) return;
       this.#running = null;
-      // A start can't prepare a profile that somebody has for themselves.
+      // While an operation has the profile to itself, a start fails with all kinds of errors.
       const isKeptAway = failure instanceof GatewayStartCancelledError || this.#deps.writers.closed;
       const isPrevented = isKeptAway || !open.isCurrent();
       if (failure && isPrevented) this.#deps.gatewayOwed(open.revision);

@@ -22,7 +22,7 @@ export interface LateReadinessDeps extends BootResumeAuthorityDeps {
   readonly probes: Pick<GatewayProbes, "ownReadinessCheck">;
   readonly readiness: Pick<GatewayReadinessGate, "verifyOwnedGatewayLaunch" | "publishResumedOwnedGateway">;
   readonly telemetry: Pick<GatewayTelemetry, "finishAppStartSuccess">;
-  /** Leaves a main window alone that shows the Control UI already. */
+  /** Does nothing when the main window shows the Control UI already. */
   loadDesktopRendererIntoCurrentWindow(): Promise<void>;
 }
 
@@ -43,7 +43,7 @@ export class LateReadiness {
     this.#deps = deps;
   }
 
-  /** Whoever takes the gateway's future into its own hands ends the watch. */
+  /** Ends the watch. Called by every operation that stops the gateway, or opens the application anew. */
   dropLateReadiness(): void {
     this.gatewayLateReadyObservation = null;
   }

@@ -7,7 +7,7 @@ const GATEWAY_PORT_FIRST = 18791;
 const GATEWAY_PORT_LAST = 18830;
 const ANSWER_TIMEOUT_MS = 250;
 
-/** The ring that gateways take their ports from, with both its ends. */
+/** The ports that gateways use, both ends included. They form a ring: after the last one comes the first. */
 export interface GatewayPorts {
   readonly first: number;
   readonly last: number;
@@ -46,8 +46,8 @@ export class GatewayLaunchInputs {
   }
 
   /**
-   * A port that is free now. Somebody else may take it before the child binds it: the proof of the launch finds that
-   * out, and the next search begins after it.
+   * A port that is free now. Another program may take it before the child binds it. The proof of the launch finds that out, and
+   * the next search begins after this port.
    */
   async findGatewayPort(): Promise<number> {
     const explicit = this.explicitGatewayPort();

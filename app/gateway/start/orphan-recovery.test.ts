@@ -18,7 +18,7 @@ import { desktopProfileFingerprint } from "../ownership/desktop-gateway-ownershi
 import { OrphanGatewayRecovery } from "./orphan-recovery.ts";
 import { OrphanTasks } from "./orphan-tasks.ts";
 
-/** A hundred times as fast, for waits that nobody should sit through. */
+/** A hundred times as fast, so that the tests needn't wait. */
 const quickClock: Clock = {
   wall: () => systemClock.wall() * 100,
   monotonic: () => systemClock.monotonic() * 100,
@@ -41,7 +41,7 @@ afterEach(() => profile.remove());
 
 const launchFiles = () => new LaunchFiles({ log: () => {}, profiles: { userDataDir: profile.userData } });
 
-/** What the next run of the application does, with everything that it leaves to the background. */
+/** What the next run of the application does. Completes when its work in the background has ended, too. */
 async function recover(clock?: Clock): Promise<OrphanGatewayRecovery> {
   const active = primaryProfilePaths(profile.userData);
   const { directory: resourcesDir } = runtime;

@@ -44,15 +44,15 @@ export interface OrphanGatewayRecoveryDeps {
 }
 
 /**
- * Stops a gateway that an earlier run of the application left behind, so that the profile is free again. It asks only an
- * instance that proves itself; whatever cannot be proven is left alone: no signal, no deleted record. Only when the user
- * wants a new gateway, one that has let its time pass is ended. The tasks of a gateway that has gone are ended after it.
+ * Stops a gateway that an earlier run of the application left behind, so that the profile is free again. Only an instance that
+ * proves itself is asked to stop. Any other gets no signal, and its record stays. One that did not answer or stop in time is
+ * killed only when the user asks for a new gateway. When a gateway has gone, its tasks are ended, too.
  */
 export class OrphanGatewayRecovery {
   readonly #deps: OrphanGatewayRecoveryDeps;
   readonly #verification: DesktopGatewayOwnershipVerificationCoordinator;
   readonly #clock: Clock;
-  /** The nonces of gateways that live, as far as anybody can tell, but did not answer or stop in time. */
+  /** The nonces of gateways that seem to live, but did not answer or stop in time. */
   readonly #overdue = new Set<string>();
 
   constructor(deps: OrphanGatewayRecoveryDeps) {
@@ -74,7 +74,7 @@ export class OrphanGatewayRecovery {
     });
   }
 
-  /** Completes when nothing holds the profile, or nobody who can be proven; fails when a proven orphan did not stop. */
+  /** Completes when no proven orphan holds the profile any more; fails when one did not stop. */
   async recoverVerifiedOrphanGatewayBeforeSpawn(
     profile: DesktopProfilePaths = this.#deps.profiles.active,
   ): Promise<void> {
@@ -88,7 +88,7 @@ export class OrphanGatewayRecovery {
       );
     }
     const isOverdue = record !== null && this.#overdue.has(record.instance_nonce);
-    // The coming gateway does not need their end, so nobody waits for it.
+    // The next gateway can start while these tasks still run, so nothing waits for their end.
     void this.#deps.tasks.endOrphanTasks(ownershipDir, isOverdue ? record.instance_nonce : null);
   }
 
@@ -112,7 +112,10 @@ export class OrphanGatewayRecovery {
     }
   }
 
-  /** Its time is over, an earlier run has launched it for this profile, and its process is still the same one. */
+  /**
+   * The orphan, if it may be killed: its time is over, an earlier run has launched it for this profile, and its process is still
+   * the same one.
+   */
   async #overdueOrphan(): Promise<DesktopGatewayOwnershipRecord | null> {
     const { launchFiles, launchInputs, profiles } = this.#deps;
     const ownershipDir = launchInputs.desktopGatewayOwnershipDir(profiles.active);

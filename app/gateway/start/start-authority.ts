@@ -1,8 +1,8 @@
 import type { OpenAuthority } from "../../core/open-flow-authority.ts";
 
 /**
- * A newer operation has taken the gateway over and drives it from here. Nothing went wrong, so nobody shows this to the
- * user; the word "superseded" in the text tells the telemetry the same.
+ * A newer operation has taken the gateway over and drives it from here. Nothing went wrong, so the user doesn't see this error;
+ * the word "superseded" in the text tells the telemetry the same.
  */
 export class GatewayStartSupersededError extends Error {
   override readonly name = "GatewayStartSupersededError";

@@ -53,11 +53,9 @@ export class GatewayStop {
   /** On Windows, the one tree kill in flight for a child. */
   readonly gatewayProcessTreeTerminations = new Map<ChildProcess, TreeTermination>();
   readonly gatewayHardTerminatedProcesses = new WeakSet<ChildProcess>();
-  /**
-   * Set by an operation that quits but waits for the child, until that has ended, so that the child may drain on Windows too.
-   */
+  /** True while an operation quits and waits for the child's end. Then the child may drain on Windows, too. */
   allowGracefulShutdownWhileQuitting = false;
-  /** How often an operation has stopped them all. What a start has read before may have been changed by it. */
+  /** How often an operation has stopped all children. Each may have changed what a start had read before. */
   stopCount = 0;
   #observesShutdownRequests = false;
 
@@ -91,8 +89,8 @@ export class GatewayStop {
   }
 
   /**
-   * The Control UI has asked the current gateway to shut down: its exit is no crash. One that is not ready yet refuses,
-   * whichever frame asks, and its start must not wait for an end that never comes.
+   * The Control UI has asked the current gateway to shut down: its exit is no crash. A gateway that is not ready yet refuses such
+   * a request, and its start must not wait for an end that never comes.
    */
   noteGatewayShutdownRequest(url: string, method: string): void {
     const { children, clock, connection, exit } = this.#deps;
@@ -108,7 +106,7 @@ export class GatewayStop {
     });
   }
 
-  /** Watches the main window's own requests; once, whatever number of windows follows. */
+  /** Watches the main window's own requests. Only the first call does something: later main windows use the same storage. */
   installGatewayShutdownRequestInterceptor(window: {
     readonly page: { readonly storage: Pick<Storage, "observeRequests"> };
   }): void {
@@ -117,7 +115,7 @@ export class GatewayStop {
     window.page.storage.observeRequests(({ url, method }) => this.noteGatewayShutdownRequest(url, method));
   }
 
-  /** The older request, which anybody could answer. Only for a gateway whose launch left nothing to prove. */
+  /** The older request, which any program on that port could answer. Only for a child without an ownership context. */
   async requestGatewayShutdown(url: string): Promise<boolean> {
     if (!url) return false;
     try {
@@ -192,16 +190,16 @@ export class GatewayStop {
 
   #signalWithoutCleanup(child: ChildProcess, signal: "SIGTERM" | "SIGKILL"): void {
     this.terminateGatewayProcess(child, signal);
-    // There every signal ends the gateway before it can remove the file itself.
+    // On Windows, every signal ends the gateway before it can remove the file itself.
     if (this.#deps.platform === "win32") void this.clearKnownOwnedGatewayPidFile();
   }
 
-  /** Leaves "gateway.pid.lock" alone: everybody who wants the profile must meet at that one path. */
+  /** Leaves "gateway.pid.lock" alone: it keeps the profile safe only while all programs lock the same file. */
   async clearKnownOwnedGatewayPidFile(): Promise<void> {
     await rm(join(this.#deps.profiles.stateDir, "gateway.pid"), { force: true }).catch(() => {});
   }
 
-  /** Begins to stop the current child and returns at once; who needs its end waits for it or joins. */
+  /** Begins to stop the current child and returns at once. A caller that needs its end has to wait for it. */
   stopGateway(): void {
     const { children, connection, exit, platform } = this.#deps;
     this.#deps.cancelGatewayUnexpectedExitRestart("Gateway stop requested");
@@ -216,7 +214,7 @@ export class GatewayStop {
     children.current = null;
     connection.transitionGatewayConnection({ status: "stopped", error: null, instanceId: null });
     if (platform !== "win32") return this.hardTerminateGatewayProcess(child, GATEWAY_SHUTDOWN_KILL_AFTER_MS);
-    // A request would race the shell's own exit, and leave the child with the port and the profile.
+    // A gateway that drains could outlive the shell, and keep the port and the profile.
     const mayDrain = !exit.isQuitting || this.allowGracefulShutdownWhileQuitting;
     if (!mayDrain) return this.hardTerminateGatewayProcess(child, GATEWAY_SHUTDOWN_KILL_AFTER_MS);
     void this.#drainOnWindows(child, url);
@@ -249,8 +247,8 @@ export class GatewayStop {
   }
 
   /**
-   * True only when no child of this process lives and everything that the stopped ones had started is gone. Whoever
-   * writes to the profile, hands over to an update or replaces the gateway asks first.
+   * True only when no child of this process lives and everything that the stopped ones had started is gone. Call this before
+   * writing to the profile, handing over to an update or replacing the gateway.
    */
   async stopAndJoinAllLifecycleOwnedGateways(
     stopCurrentProcess: (child: ChildProcess) => void | Promise<void> = () => this.stopGateway(),
@@ -280,7 +278,7 @@ export class GatewayStop {
     if (!(await this.stopAndJoinAllLifecycleOwnedGateways())) {
       throw new Error("The Desktop gateway did not stop before the recovery operation.");
     }
-    // A start that was on its way may have spawned the next one meanwhile. Forgotten, it would keep the profile.
+    // A start that was on its way may have spawned a new child meanwhile. Nothing could stop that one if it were forgotten.
     if (this.liveLifecycleOwnedGatewayProcesses().length > 0) return;
     this.#deps.connection.clearReusableGatewayState();
   }

@@ -19,7 +19,7 @@ import type { GatewayProcessCleanup } from "./process-tree-cleanup.ts";
 import { type DesktopQuitBudget, quitGatewayWithinBudget } from "./quit-budget.ts";
 import { type StartProcess, terminateWindowsProcessTree } from "./windows-process-tree.ts";
 
-/** A killed child is gone as good as at once; the system may still need a moment to say so. */
+/** A killed child is gone almost at once, but the system may need a moment to report it. */
 const EXIT_SLACK_MS = 1000;
 const LAST_KILL_WAIT_MS = 5000;
 const RECORD_POLL_MS = 200;
@@ -59,7 +59,7 @@ export class OwnedGatewayQuit {
 
   /** Kills the child at once. */
   forceOwnedGatewayForQuit(child: ChildProcess): void {
-    // The process id of a child that has exited may be somebody else's by now.
+    // The process id of a child that has exited may belong to another program by now.
     if (hasGatewayProcessExited(child)) return;
     const { stop } = this.#deps;
     stop.gatewayHardTerminatedProcesses.add(child);
@@ -78,7 +78,7 @@ export class OwnedGatewayQuit {
       return false;
     }
     this.#noteStopReason(child);
-    // While the gateway still lives its tasks can be told from others, even when it hangs itself.
+    // This comes before the kill: while the gateway lives, its tasks can be told from others, even when it hangs.
     const treeStopped =
       platform === "win32" && child.pid !== undefined
         ? await this.#killWindowsTree(child, child.pid, budget)

@@ -18,9 +18,7 @@ const launchFiles = { forget: vi.fn() };
 const confirmation = `{"protocol":"pellowmarsh-desktop-process-cleanup-v1","complete":true}`;
 const print = (text: string) => `process.stdout.write(${JSON.stringify(text)});`;
 
-/**
- * Runs this program wherever the helper would run, after it has read its input, and keeps every helper that was started.
- */
+/** Runs this program in place of the helper, after it has read its input, and keeps every process that was started. */
 function helper(program: () => string) {
   const started: ChildProcess[] = [];
   const host: CleanupHost = {

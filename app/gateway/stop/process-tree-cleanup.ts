@@ -14,7 +14,7 @@ const CLEANUP_TIMEOUT_MS = 5000;
 /** What it takes to clean up after a child that has gone. Kept from its spawn until the clean-up is confirmed. */
 export interface GatewayProcessCleanupContext {
   readonly command: string;
-  /** Those of the gateway. The clean-up runs the same command with its own. */
+  /** The gateway's own arguments. The clean-up runs the same command with others. */
   readonly args: readonly string[];
   readonly cwd: string;
   readonly mode: "bundled" | "dev";
@@ -198,15 +198,14 @@ export class GatewayProcessCleanup {
     this.#retirements.set(child, this.#retire(child));
   }
 
-  /** The same after a child that ended by itself. Its successor waits for nobody, least of all for a helper that hangs. */
+  /** The same after a child that ended by itself. The next gateway doesn't wait for this, since the helper may hang. */
   retireCrashedGatewayProcessCleanup(child: ChildProcess): void {
     void this.#retire(child);
   }
 
   /**
-   * Waits for the clean-ups after stopped children; false when one of them failed. One that had failed before somebody
-   * asks gets another try, so that a single slow helper does not refuse every gateway until the application is started
-   * again.
+   * Waits for the clean-ups after stopped children; false when one of them failed. One that had failed before this call gets
+   * another try. Otherwise a single slow helper would refuse every gateway until the application is started again.
    */
   async joinGatewayProcessRetirements(): Promise<boolean> {
     for (const child of [...this.#failedRetirements]) {

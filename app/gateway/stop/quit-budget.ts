@@ -6,7 +6,7 @@ export const DESKTOP_QUIT_TERMINATION_MS = 5000;
 
 export type BudgetWait<T> = { readonly completed: true; readonly value: T } | { readonly completed: false };
 
-/** A quit that nothing else keeps going must still reach its end. */
+/** These timers keep the process alive: a quit must reach its end also when nothing else does. */
 const LASTING = { keepsProcessAlive: true } as const;
 
 /**
@@ -76,7 +76,7 @@ export class DesktopQuitBudget {
     return this.wait(work, () => this.remainingTotalMs);
   }
 
-  /** Work that has already finished wins, also after the deadline. A failure of the work is the wait's own. */
+  /** Work that has already finished wins, also after the deadline. When the work fails, so does this. */
   wait<T>(work: T | Promise<T>, remaining: () => number): Promise<BudgetWait<T>> {
     return new Promise((resolve, reject) => {
       let cancel = () => {};
