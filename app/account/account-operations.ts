@@ -20,7 +20,7 @@ export interface AccountOperationsDeps {
 
 type Action = (account: CindervaultAccount) => Promise<DesktopAccountState>;
 
-/** Besides "login", which may have a question. */
+/** All actions but "login", which may have to ask the user something. */
 const ACTIONS: Readonly<Record<string, Action>> = {
   cancel,
   reopen,

@@ -2,7 +2,7 @@
 
 /**
  * - `authorizing`: the browser shows the service's question
- * - `verifying`: there are tokens, or soon will be, that nobody has tried yet
+ * - `verifying`: there are tokens, or soon will be, but the service has not confirmed the session yet
  * - `unverified`: the last check failed, but not because the session is over
  * - `reauth_required`: the session is over
  * - `storage_unavailable`: what is stored cannot be read; `errorCode` says why
@@ -21,13 +21,13 @@ export type AccountSource = "manual" | "account";
 
 export type MediaKind = "image" | "video";
 
-/** The same for pictures and videos, which can also go where everything else goes. */
+/** The same for pictures and videos. With "inherit", they follow the choice for everything else. */
 export type MediaSource = "inherit" | AccountSource;
 
 export interface AccountProfile {
   readonly accountId: string;
   readonly sessionId: string;
-  /** Empty when the service says none, like the next. */
+  /** Empty when the service names none. So is `maskedPhone`. */
   readonly displayName: string;
   readonly maskedPhone: string;
 }

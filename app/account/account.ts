@@ -10,13 +10,13 @@ import { DesktopAccounts, type DesktopAccountsDeps } from "./desktop-accounts.ts
 export type AccountNeighbours = Pick<DesktopAccountsDeps, "activateMainWindow" | "sendState">;
 
 /**
- * The user's account at the maker's service. Fails when the service's address is none: the application then doesn't start.
+ * The user's account at the maker's service. Fails when the service's address is not valid: the application then doesn't start.
  *
  * One account is a `CindervaultAccount`, which shows what it is made of. What happens to it is in these folders, each of which
  * may use those below it:
  * - `sign-in`: the question in the user's browser, and the session that comes of it
  * - `models`: whose models the agent uses, and the proxy that lends it those of the account without their key
- * - `session`: kept usable, looked at, and ended; with the wallet and the key that it gives access to
+ * - `session`: how it is kept usable, checked and ended; with the wallet and the key that it gives access to
  * - `service`: the way to the account service
  * - `record`: what is on disk, how it is encrypted, and in which order it gets there
  */

@@ -16,9 +16,9 @@ export interface CindervaultAccountOptions extends ServiceRequestsDeps {
   readonly secrets: LocalAccountSecrets;
   readonly origin: string;
   readonly clock: Clock;
-  /** The last revision that pages have seen of an account. They take nothing for newer that doesn't come after it. */
+  /** The last revision that pages have seen of an account. They ignore a state that doesn't have a higher one. */
   readonly lastRevision: number;
-  /** In the user's browser. */
+  /** Opens the address in the user's browser. */
   openExternal(address: string): Promise<void>;
   /** The page after a sign-in opens the application by a link of its own, not by asking us. */
   readonly openAppViaProtocol: boolean;
@@ -56,8 +56,8 @@ export type AccountChange = Partial<
 /**
  * The account of one profile at one account service, and the one owner of its tokens and its managed key.
  *
- * Each part owns what it holds: whoever wants that changed asks it. What happens to the account is written down by topic, one
- * file each, in functions that take the account and call each other directly. `restore.ts` begins, `sign-in.ts` gets a session,
+ * Each part owns what it holds: only its own methods change that. What happens to the account is written down by topic, one file
+ * each, in functions that take the account and call each other directly. `restore.ts` begins, `sign-in.ts` gets a session,
  * `verification.ts` looks after it, `session-end.ts` ends it, and `maintenance-pause.ts` brings everything to rest.
  */
 export class CindervaultAccount {
@@ -84,14 +84,14 @@ export class CindervaultAccount {
   };
   /** May wait for the user's answer to a question. */
   readonly loginRequest = new SingleFlight<DesktopAccountState>();
-  /** Waits for all of these. */
+  /** Waits for all `flights`. */
   readonly drain = new SingleFlight<void>();
 
-  /** The one reading of the stored record, from its beginning on: `initialize` sets it. */
+  /** Completes when the stored record has been read. Set by `initialize`, which reads it once. */
   restoring: Promise<void> | null = null;
   /** Set by `startPolling`. */
   stopPolling: (() => void) | null = null;
-  /** The end of the account, from its beginning on: `close` sets it. */
+  /** Completes when the account has ended. Set by `close`. */
   closed: Promise<void> | null = null;
 
   constructor(deps: CindervaultAccountOptions) {

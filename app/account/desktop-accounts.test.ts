@@ -65,7 +65,7 @@ it("makes a new account once the profile's new owner is done, also when an old o
   const next = accounts.desktopAccount();
   const shown = states.at(-1)?.revision ?? 0;
   await initialize(next.account);
-  // Else a page takes what it shows of the old account for newer.
+  // Otherwise a page would take the old account's state for the newer one.
   expect(states.at(-1)).toMatchObject({ revision: shown + 1, status: "signed_out" });
   expect([next === old, next.account.admission.isClosed, old.account.admission.isClosed]).toEqual([
     false,

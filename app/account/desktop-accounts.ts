@@ -62,13 +62,13 @@ export class DesktopAccounts {
     return entry;
   }
 
-  /** Fails while somebody needs the profile for themselves, or the application leaves. */
+  /** Fails while an operation needs the profile to itself, or the application leaves. */
   assertStaying(): void {
     const { isQuitting, updateApplying } = this.#deps.exit;
     if (isQuitting || updateApplying || this.#pauses.size > 0) throw new AccountError("ACCOUNT_CLOSING");
   }
 
-  /** Whoever comes back to the application sees how the account stands by now. */
+  /** When the user comes back to the application, the service is asked how the account stands by now. */
   observeWindow(window: AppWindow): void {
     window.changed.listen((change) => {
       if (change !== "focused") return;
@@ -98,7 +98,7 @@ export class DesktopAccounts {
     return account.record.saved.source === "account";
   }
 
-  /** The page has gone that was offered the models of an account, or the user has chosen others. */
+  /** Ends all offers to use an account's models: the page that showed them is gone, or the user has chosen others. */
   withdrawOffers(): void {
     for (const { account } of this.entries.values()) invalidatePrimaryActivation(account);
   }
@@ -134,8 +134,8 @@ export class DesktopAccounts {
   }
 
   /**
-   * Keeps every account still, and lets nobody make another, until `resume`. Who changes or moves the profile waits for the
-   * pause first.
+   * Keeps every account still until `resume`. No other account can be made meanwhile. An operation that changes or moves the
+   * profile waits for the pause first.
    */
   pauseForMaintenance(): AccountMaintenancePause {
     const paused = pauseAccountsForMaintenance([...this.entries.values()].map(({ account }) => account));
@@ -153,7 +153,7 @@ export class DesktopAccounts {
   /** Closes every account, because what they have on disk is about to change. The next use reads it anew. */
   async retire(): Promise<void> {
     const entries = [...this.entries.values()];
-    // Also one that doesn't close is of no use any more.
+    // An account that doesn't close is forgotten, too: it is of no use any more.
     this.entries.clear();
     await closeAll(entries, Promise.resolve());
   }

@@ -113,7 +113,7 @@ it("never brings a session back after a logout that could not be written down in
   const marker = join(test.directory, "logged-out");
   mkdirSync(marker);
   await expect(logout(test.account)).rejects.toThrow("EISDIR");
-  // The record alone has to do.
+  // Now only the record keeps the session from coming back.
   rmSync(marker, { recursive: true });
   expect(test.saved.tokens).toBeNull();
 

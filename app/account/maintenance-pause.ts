@@ -1,4 +1,4 @@
-/** Keeps the account still while somebody needs the profile for themselves, and closes it for good at the end. */
+/** Keeps the account still while an operation needs the profile to itself, and closes it for good at the end. */
 import { unlessAborted } from "../core/unless-aborted.ts";
 import type { CindervaultAccount } from "./cindervault-account.ts";
 import { verify } from "./session/verification.ts";
@@ -40,7 +40,7 @@ export function pauseForMaintenance(account: CindervaultAccount): AccountPause {
   };
 }
 
-/** Waits until everything that runs now has ended and is on disk. Who calls it has closed the admission before. */
+/** Waits until everything that runs now has ended and is on disk. The caller has closed the admission before. */
 async function drainOperations({ flights, record, restoring }: CindervaultAccount): Promise<void> {
   await Promise.all([
     restoring?.catch(() => {}),
@@ -62,7 +62,7 @@ export function pauseAccountsForMaintenance(accounts: Iterable<CindervaultAccoun
     throw error;
   }
   const drained = Promise.all(pauses.map((pause) => pause.drained));
-  // Who doesn't wait has nobody to tell.
+  // A caller that doesn't wait doesn't need to hear of a failure.
   drained.catch(() => {});
   return {
     resume,
@@ -73,9 +73,9 @@ export function pauseAccountsForMaintenance(accounts: Iterable<CindervaultAccoun
 }
 
 /**
- * Ends the account in this process. Its session lives on: tokens that are on their way are saved first, and requests that
- * nobody needs any more are dropped, so that no dead network keeps the application from quitting. Everybody gets the same
- * end, until it fails: then the next call tries anew.
+ * Ends the account in this process. Its session lives on: tokens that are on their way are saved first. All other requests are
+ * dropped, so that no dead network keeps the application from quitting. All calls share one end. When it has failed, the next
+ * call tries again.
  */
 export function close(account: CindervaultAccount): Promise<void> {
   const { admission, service, session, signIn } = account;

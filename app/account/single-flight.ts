@@ -1,4 +1,4 @@
-/** Lets one operation run at a time: who asks meanwhile gets the one that runs. */
+/** Lets one operation run at a time: a call that comes meanwhile gets the result of the one that runs. */
 export class SingleFlight<T> {
   #running: Promise<T> | null = null;
 

@@ -21,9 +21,9 @@ const API = "/api/v1/integrations/pellowmarsh/";
 class TestService {
   /** What was asked, as "GET account". */
   readonly asked: string[] = [];
-  /** Decides about a reply, which the service stands by already. */
+  /** Change a reply on its way back. The service has already done what was asked. */
   readonly #rules = new Map<string, (answer: ServiceReply) => ServiceReply | Promise<ServiceReply>>();
-  /** Swallows everything before it arrives. */
+  /** Requests get lost before they arrive. */
   isUnreachable = false;
   readonly #routes;
 
@@ -31,7 +31,7 @@ class TestService {
     this.#routes = accountRoutes(join(folder, "accounts.json"), new Control("account", {}));
   }
 
-  /** Until the next rule for it, or for good. */
+  /** Changes every reply to this request, until there is another rule for it. */
   answer(what: string, reply: (answer: ServiceReply) => ServiceReply | Promise<ServiceReply>): void {
     this.#rules.set(what, reply);
   }
@@ -115,7 +115,7 @@ class TestService {
   }
 }
 
-/** A moment that somebody reaches, and where they wait until they are let go. */
+/** A point in the code under test, which waits there until the test lets it go on. */
 export class Gate {
   readonly reached: Promise<void>;
   readonly #released: Promise<void>;
@@ -164,7 +164,7 @@ export class TestAccount {
     this.account = this.restart();
   }
 
-  /** As after a crash: nothing is asked of the account of before. */
+  /** As after a crash: the earlier account is just left, not closed. */
   restart(): CindervaultAccount {
     const secrets = new LocalAccountSecrets(this.directory, process.platform);
     const encrypt = secrets.encrypt.bind(secrets);

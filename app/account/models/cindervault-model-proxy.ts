@@ -20,7 +20,7 @@ export type AccountBridgeEnvironment = Readonly<
 
 /** How the account stands, as the gateway reads it. The order of the members is that of the JSON text. */
 export interface AccountRuntimeState {
-  /** That of the state which pages see. */
+  /** The revision of the state that pages see. */
   readonly revision: number;
   readonly source: AccountSource;
   readonly selectedAccountId: string | null;
@@ -53,7 +53,7 @@ const LIMITS = {
   /** How much of an answer waits here when it comes faster than the gateway reads. */
   highWaterMark: 1024 * 1024,
 };
-/** How long a connection waits for the next request: less than servers do, so that no request meets its end. */
+/** How long a connection waits for the next request. Servers wait longer, so none closes it just when a request is sent. */
 const KEPT_CONNECTION_MS = 4_000;
 
 interface Listener {
@@ -70,7 +70,7 @@ export class CindervaultModelProxy {
   readonly #send: SendModelRequest;
   readonly #connections: Agent;
   #listening: Promise<Listener> | null = null;
-  /** What cuts the requests that are under way. Another set takes its place when they have lost their right. */
+  /** For each request that is under way, a function that cuts it. `invalidate` calls them all, and begins a new set. */
   #cuts = new Set<() => void>();
 
   constructor(
@@ -146,7 +146,7 @@ export class CindervaultModelProxy {
     const cuts = this.#cuts;
     const secret = await this.account.modelCredential(bearer);
     if (cuts !== this.#cuts) throw new AccountError("ACCOUNT_MODEL_UNAVAILABLE");
-    // Nobody waits for the answer any more, and it may cost money.
+    // The gateway doesn't wait for the answer any more, and it may cost money.
     if (response.destroyed) return;
     const video = videoJobOf(method, target);
     if (video !== null && !this.account.ownsVideoJob(video)) {

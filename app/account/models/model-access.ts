@@ -1,4 +1,4 @@
-/** For who calls the account's models: the gateway, through the proxy that alone gets the key, and the user's test. */
+/** Lends the account's models to the gateway, through the proxy that alone gets the key, and to the user's test. */
 import { equalToken } from "../../core/equal-token.ts";
 import { AccountError } from "../account-error.ts";
 import type { DesktopAccountState } from "../account-state.ts";

@@ -5,19 +5,19 @@ import type { AccountTokens } from "../record/saved-account.ts";
 /** The sign-in that an offer comes from. */
 interface OfferOrigin {
   readonly epoch: number;
-  /** That from before the sign-in. */
+  /** The choice's `offerVersion` from before the sign-in. */
   readonly offerVersion: number;
 }
 
 /**
- * Who may decide whose models are used: the latest choice alone. Once after each sign-in the user is offered the account's
- * models; whoever chooses by themselves wants no offer. What was chosen is in the record.
+ * Decides which choice of models counts: the latest one alone. Once after each sign-in, the user is offered the account's models,
+ * unless they have chosen by themselves meanwhile. What was chosen is in the record.
  */
 export class ModelChoice {
   /** Grows with every choice, and with whatever overrules one. */
   #version = 0;
   #offer: AccountPrimaryActivation | null = null;
-  /** Waits for the first confirmation of its session. */
+  /** An offer that waits for the first confirmation of its session. */
   #prepared: { readonly offer: AccountPrimaryActivation; readonly epoch: number } | null = null;
   #offerVersion = 0;
   /** The last choice for pictures or videos; it never fails. */
@@ -63,7 +63,7 @@ export class ModelChoice {
     return this.#offer?.id === id || this.#prepared?.offer.id === id;
   }
 
-  /** For the session of a sign-in, unless the user has chosen since that began. */
+  /** Prepares an offer for the session of a sign-in, unless the user has chosen since that began. */
   prepareOffer({ accountId, sessionId }: AccountTokens, { epoch, offerVersion }: OfferOrigin): void {
     if (offerVersion !== this.#offerVersion) return;
     this.#prepared = { offer: { id: randomUUID(), accountId, sessionId }, epoch };
@@ -78,13 +78,13 @@ export class ModelChoice {
     if (offer.accountId === tokens?.accountId && offer.sessionId === tokens.sessionId) this.#offer = offer;
   }
 
-  /** It has been accepted, or is out of date. A sign-in that is under way may still make its own. */
+  /** Ends an offer that was accepted, or is out of date. A sign-in that is under way may still make its own. */
   takeOffer(): void {
     this.#offer = null;
     this.#prepared = null;
   }
 
-  /** Also one that a running sign-in would make later. Answers whether there was one. */
+  /** Ends the offer, also one that a running sign-in would make later. Answers whether there was one. */
   withdrawOffer(): boolean {
     const hadOffer = this.#offer !== null || this.#prepared !== null;
     this.#offerVersion++;

@@ -8,7 +8,7 @@ import { parseJson } from "../../profile/parse-json.ts";
 const MAX_BODY = 64 * 1024 * 1024;
 const MAX_VIDEO_ANSWER = 1024 * 1024;
 const IDLE_TIMEOUT_MS = 120_000;
-/** What a gateway gets to finish a request that was refused before it was read. */
+/** How long a gateway may take to finish a request that was refused before it was read. */
 const LONGEST_REST_MS = 5_000;
 
 /** What the service hears of a request, besides the key. */
@@ -47,8 +47,8 @@ export interface ModelExchange {
 }
 
 /**
- * Answers with an error, or cuts the connection when another answer has begun. With "Connection: close" the end of the answer
- * ends the connection, too: a gateway that still sends would meet that and never read why, so it may finish first.
+ * Answers with an error, or cuts the connection when another answer has begun. With "Connection: close", the end of the answer
+ * ends the connection, too. If the gateway were still sending then, it would never read the error. So it may finish first.
  */
 export function refuse(response: ServerResponse, status: number, code: string): void {
   if (response.headersSent) {
@@ -93,7 +93,7 @@ export function relayModelRequest(exchange: ModelExchange): () => void {
   });
 
   let isOver = false;
-  /** Every exchange ends here, once. What it destroys tells of that, and is not heard any more. */
+  /** Every exchange ends here, once. Events that come of it later are ignored. */
   const end = (tellGateway: () => void) => {
     if (isOver) return;
     isOver = true;
@@ -132,14 +132,14 @@ export function relayModelRequest(exchange: ModelExchange): () => void {
     if (!isOver) response.end(body);
   };
 
-  // Nobody has asked for another protocol, and without this its answer would have no end.
+  // The request asks for no other protocol. Without this, an answer that changes to one would never end.
   upstream.on("upgrade", (_, socket) => {
     socket.destroy();
     fail(502, "ACCOUNT_PROXY_UPSTREAM_INTERRUPTED");
   });
   upstream.on("response", (answer) => {
     const { statusCode = 0, headers } = answer;
-    // What is below 100 is none, and can't be passed on.
+    // A status below 100 is not valid, and can't be passed on.
     const status = statusCode < 100 ? 502 : statusCode;
     if (status >= 300 && status < 400) return fail(502, "ACCOUNT_PROXY_REDIRECT_FORBIDDEN");
     if (status === 401) exchange.keyRejected();

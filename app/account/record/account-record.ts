@@ -24,8 +24,8 @@ import {
 /** Says that the stored session was given up, whatever the record says: it is written first. */
 const LOGOUT_MARKER = "logged-out";
 /**
- * Says that the account's models were chosen, also when the record can't be read any more. Only who has chosen the account
- * gets it back after a new sign-in: nobody else wants to pay for it.
+ * Says that the account's models were chosen, also when the record can't be read any more. After a new sign-in, only a user who
+ * had chosen them gets them back: others don't want to pay for them.
  */
 const CHOSEN_MARKER = "account-chosen";
 const INSTALLATION_FILE = "installation-id";
@@ -33,8 +33,8 @@ const INSTALLATION_FILE = "installation-id";
 const LEGACY_ACCOUNT_FILE = "account.enc";
 
 /**
- * What of the account outlives a restart. Whoever has something to keep says so here: it counts at once, and is on disk after
- * a `persist`. Writes are made one after the other, in the order they were asked for.
+ * What of the account outlives a restart. Each change counts at once, and is on disk after a `persist`. Writes are made one after
+ * the other, in the order they were asked for.
  */
 export class AccountRecord {
   /** Where everything about this account is kept. */
@@ -54,7 +54,7 @@ export class AccountRecord {
     this.#secrets = secrets;
   }
 
-  /** As it counts now; each change makes another. */
+  /** The record as it counts now. Each change makes a new object. */
   get saved(): SavedAccount {
     return this.#saved;
   }
@@ -95,7 +95,7 @@ export class AccountRecord {
     this.#change({ pending: [...pending, tokens] });
   }
 
-  /** The old tokens are spent: whoever holds this set has to get the new ones. */
+  /** The old tokens are spent. This changes them in place, so that the new ones reach all code that holds this object. */
   renewPending(tokens: AccountTokens, fresh: AccountTokens): void {
     Object.assign(tokens, fresh);
   }
@@ -189,7 +189,7 @@ export class AccountRecord {
     try {
       await this.persist();
     } catch (error) {
-      // Without a session that is still to be ended, whatever is on disk lets nobody in. Nothing is lost by leaving it.
+      // When no session is still to be ended, the tokens on disk are of no use to anybody. Nothing is lost by leaving them.
       if (this.#saved.pending.length > 0) throw error;
       return;
     }
@@ -197,7 +197,7 @@ export class AccountRecord {
     this.#isRevocationOwed = false;
   }
 
-  /** Answers the write's own outcome. One that fails keeps none behind it. */
+  /** Completes or fails with this write. The next writes are made in either case. */
   queueWrite(write: () => Promise<void>): Promise<void> {
     const done = this.#writes.then(write);
     this.#writes = done.catch(() => {});
@@ -245,7 +245,8 @@ export class AccountRecord {
   }
 
   /**
-   * Sets a record aside that cannot be read, and begins a new one, with what was chosen since. Only for who has agreed to it.
+   * Sets a record aside that cannot be read, and begins a new one, with what was chosen since. Only after the user has agreed to
+   * it.
    */
   reset(): void {
     const { mediaSources, source } = this.#saved;
@@ -262,7 +263,7 @@ export class AccountRecord {
     this.#isRevocationOwed = false;
   }
 
-  /** By this the account service knows this computer's sign-ins. Made once. */
+  /** The id by which the account service knows this computer's sign-ins. It is made once. */
   async installation(): Promise<string> {
     if (this.#installationId) return this.#installationId;
     await this.#openDirectory();

@@ -22,7 +22,10 @@ const MESSAGES = {
 };
 type LocalAccountStorageCode = keyof typeof MESSAGES;
 
-/** The record or its key is lost. A reset mends it, which a folder with wrong rights does not: that has no code. */
+/**
+ * The record or its key is lost, and a reset helps. It doesn't help when a folder has the wrong rights, so that failure has no
+ * code.
+ */
 export class LocalAccountStorageError extends Error {
   override readonly name = "LocalAccountStorageError";
   readonly code: LocalAccountStorageCode;

@@ -8,7 +8,7 @@ import { requiredId, requiredText } from "../response-checks.ts";
 export interface AccountTokens {
   readonly accessToken: string;
   readonly refreshToken: string;
-  /** Of the access token, in milliseconds since 1970. */
+  /** When the access token runs out, in milliseconds since 1970. */
   readonly expiresAt: number;
   readonly accountId: string;
   readonly sessionId: string;
@@ -35,7 +35,7 @@ export interface SavedAccount {
   readonly selectedAccountId: string | null;
   readonly mediaSources: Readonly<Record<MediaKind, MediaSource>>;
   readonly mediaAccountIds: Readonly<Record<MediaKind, string | null>>;
-  /** Which account each video was asked for with. */
+  /** For the id of each video, the account that has asked for it. */
   readonly videoJobs: Readonly<Record<string, string>>;
   /** Sessions that still have to be ended at the service. Their tokens may be replaced in place. */
   readonly pending: readonly AccountTokens[];

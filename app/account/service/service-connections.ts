@@ -100,7 +100,7 @@ async function tunnel(proxy: string, server: Server, signal: AbortSignal): Promi
   const { secureContext, autoSelectFamilyAttemptTimeout } = server;
   const path = placeOf(server);
   const { hostname } = new URL(proxy);
-  // By the header alone, an encrypted proxy would have to prove that it is the server.
+  // Without this, Node.js would take the name from the header, and an encrypted proxy would have to prove that it is the server.
   const servername = isIP(hostname) ? "" : hostname;
   const options = { agent: false, signal, servername, secureContext, autoSelectFamilyAttemptTimeout };
   const request = proxy.startsWith("https:") ? requestHttps : requestHttp;

@@ -40,10 +40,7 @@ export class ServiceRequests {
     this.#deps = deps;
   }
 
-  /**
-   * From now on nobody waits for an answer any more; only tokens that may be on their way have to arrive, for the old ones
-   * are spent by then.
-   */
+  /** Drops all requests but one: tokens that may be on their way have to arrive, because the old ones are spent by then. */
   end(): void {
     this.#end.abort();
   }

@@ -14,7 +14,7 @@ interface ServiceRequest {
   readonly ignoresBody: boolean;
   /** Ends the request, at whatever stage. */
   readonly signal: AbortSignal;
-  /** Told before the first byte goes to the service: from then on it may act on the request. */
+  /** Called before the first byte goes to the service: from then on it may act on the request. */
   sending(): void;
 }
 
@@ -26,8 +26,8 @@ export interface ServiceReply {
 export type SendServiceRequest = (request: ServiceRequest) => Promise<ServiceReply>;
 
 /**
- * Sends each request over a connection of its own: on one that is kept open, a request can meet its end and fail for no
- * reason. Follows no redirect, and keeps nothing.
+ * Sends each request over a connection of its own: the service may close one that is kept open just when a request is sent.
+ * Follows no redirect, and keeps nothing.
  */
 export function serviceTransport(connections: ServiceConnections): SendServiceRequest {
   const agent = connections.agent();

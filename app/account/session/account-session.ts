@@ -20,7 +20,7 @@ export class AccountSession {
   #epoch = 0;
   #lease = "";
   #links: AccountLinks = {};
-  /** In milliseconds since 1970; 0 when it says nothing any more. */
+  /** In milliseconds since 1970; 0 when the session has to be confirmed again. */
   #confirmedAt = 0;
 
   constructor(deps: AccountSessionDeps) {
@@ -57,7 +57,7 @@ export class AccountSession {
     this.#lease ||= `pm_local_${randomBytes(32).toString("base64url")}`;
   }
 
-  /** That of one of the service's own pages about the account, as far as the last confirmation named it. */
+  /** The address of one of the service's own pages about the account. Fails when the last confirmation has not named it. */
   addressOf(link: unknown): string {
     const address = isAccountLink(link) && this.#links[link];
     if (!address) throw new AccountError("ACCOUNT_LINK_UNAVAILABLE");
@@ -71,7 +71,7 @@ export class AccountSession {
     this.#confirmedAt = this.#deps.clock.wall();
   }
 
-  /** It was found valid a moment ago. */
+  /** Whether the session was found valid a moment ago. */
   get isFresh(): boolean {
     const age = this.#deps.clock.wall() - this.#confirmedAt;
     // The clock may have been set back.
@@ -85,7 +85,7 @@ export class AccountSession {
     this.#deps.onInvalidate();
   }
 
-  /** Nothing that was begun for it counts any more. */
+  /** Ends the session: nothing that was begun for it counts any more. */
   end(): void {
     this.#epoch++;
     this.#links = {};

@@ -8,8 +8,8 @@ import { resource } from "./session-requests.ts";
 const APP = "pellowmarsh";
 
 /**
- * Checks the saved key, or gets one when there is none, it has been replaced, or that is forced. Fails only when the session is
- * over.
+ * Checks the saved key. Gets a new one when there is none, when the service has replaced it, or when `isForced` is set. Fails
+ * only when the session is over.
  */
 export function ensureKey(account: CindervaultAccount, epoch: number, isForced = false): Promise<void> {
   return account.flights.keyLoad.run(() => loadKey(account, epoch, isForced));

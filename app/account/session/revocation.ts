@@ -1,6 +1,6 @@
 /**
- * Ends sessions at the account service that the account has given up. They are saved before anybody is asked, and tried
- * again until the service has ended them.
+ * Ends sessions at the account service that the account has given up. They are saved before the first request, and tried again
+ * until the service has ended them.
  */
 import { AccountError, codeOf, endsSession } from "../account-error.ts";
 import type { CindervaultAccount } from "../cindervault-account.ts";
@@ -29,11 +29,11 @@ async function renew({ record, service }: CindervaultAccount, tokens: AccountTok
   const fresh = await service.exchange({ grant_type: "refresh_token", refresh_token: tokens.refreshToken });
   if (!isSameSession(fresh, tokens)) throw new AccountError("ACCOUNT_IDENTITY_MISMATCH");
   record.renewPending(tokens, fresh);
-  // The old tokens are spent: should the new ones not outlive this run, only now can anybody end the session.
+  // The old tokens are spent. If the new ones can't be saved, only this run of the application can still end the session.
   await record.persistPending().catch(() => {});
 }
 
-/** The session of a sign-in that came too late, or could not be saved. */
+/** Ends the session of a sign-in that came too late, or could not be saved. */
 export async function revokeUnacceptedLogin(
   account: CindervaultAccount,
   tokens: AccountTokens,

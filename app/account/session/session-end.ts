@@ -12,7 +12,7 @@ export function logout(account: CindervaultAccount): Promise<DesktopAccountState
   return flights.logout.run(async () => {
     admission.assertOpen();
     if (record.isUnread) {
-      // The session in there ends as soon as somebody can read it.
+      // The session in the record is ended as soon as the record can be read again.
       await record.markLogout();
       return account.snapshot();
     }

@@ -6,10 +6,13 @@ import { API } from "../service/service-requests.ts";
 import { revoke } from "./revocation.ts";
 import { loseSession } from "./session-end.ts";
 
-/** So long before its end a token is not used any more. */
+/** A token is not used any more when it runs out within this time. */
 const EXPIRY_MARGIN_MS = 30_000;
 
-/** Tokens that have run out are changed once. */
+/**
+ * Sends a request for the session. When the service says that its tokens have run out, they are changed, and it is sent once
+ * more.
+ */
 export async function resource(
   account: CindervaultAccount,
   path: string,

@@ -1,4 +1,4 @@
-/** Looks at the service whether the session still holds, and what the account has there. */
+/** Asks the service whether the session still holds, and what the account has there. */
 import { AccountError, codeOf, endsSession } from "../account-error.ts";
 import type { AccountProfile } from "../account-state.ts";
 import type { CindervaultAccount } from "../cindervault-account.ts";

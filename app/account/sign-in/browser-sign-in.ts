@@ -16,9 +16,9 @@ export interface LoginAttempt {
   readonly url: string;
   readonly server: Server;
   readonly cancelTimeout: () => void;
-  /** That of the session when this sign-in began. */
+  /** The session's epoch when this sign-in began. */
   readonly epoch: number;
-  /** From before it began, for the offer that it may lead to. */
+  /** The choice's `offerVersion` from before this sign-in began. When it has changed by the end, there is no offer. */
   readonly offerVersion: number;
 }
 
@@ -57,7 +57,7 @@ export class BrowserSignIn {
     this.#attempt = null;
   }
 
-  /** Tells the browser how the sign-in ended that it has answered last. */
+  /** Tells the browser how its last sign-in has ended. */
   finish(outcome: LoginOutcome): void {
     this.#result?.finish(outcome);
   }
@@ -100,7 +100,7 @@ export class BrowserSignIn {
     });
     server.listen(0, "127.0.0.1");
     await once(server, "listening");
-    // A connection that can't be taken is the browser's to try again.
+    // When a connection can't be taken, the browser tries again by itself.
     server.on("error", () => {});
     return { server, port: portOf(server) };
   }

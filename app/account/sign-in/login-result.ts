@@ -8,7 +8,7 @@ const LOGIN_RESULT_MS = 300_000;
 export type LoginOutcome = "success" | "cancelled" | "error";
 
 export interface CindervaultLoginResultDeps {
-  /** The one that took the browser's answer. It ends with this page. */
+  /** The server that has taken the browser's answer. It is closed together with this page. */
   readonly server: Server;
   readonly origin: string;
   /** The page opens the application with a link of its own scheme, instead of asking here. */
@@ -34,7 +34,7 @@ export class CindervaultLoginResult {
     this.#cancelEnd = deps.clock.after(LOGIN_RESULT_MS, () => this.close());
   }
 
-  /** Counts once. */
+  /** Only the first outcome counts. */
   finish(outcome: LoginOutcome): void {
     if (!this.#isClosed && this.#status === "pending") this.#status = outcome;
   }

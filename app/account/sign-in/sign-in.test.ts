@@ -141,7 +141,7 @@ it("never replaces a record that it could not read, unless the user agrees", asy
   await test.signIn();
   const record = join(test.directory, "account.local.enc");
   const { tokens } = test.saved;
-  // Something in the way makes a read fail for once.
+  // A folder in its place makes one read fail.
   const account = test.restart();
   const moved = `${record}.moved`;
   const { renameSync } = await import("node:fs");

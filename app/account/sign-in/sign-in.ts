@@ -20,7 +20,7 @@ function randomToken(): string {
   return randomBytes(32).toString("base64url");
 }
 
-/** What a user asks for who wants to sign in. When what is stored is lost, they are first asked whether to set it aside. */
+/** Signs in at the user's request. When the stored record is lost, the user is first asked whether to set it aside. */
 export function requestAccountLogin(
   account: CindervaultAccount,
   confirmReset: () => Promise<boolean>,
@@ -39,7 +39,7 @@ export function login(account: CindervaultAccount): Promise<DesktopAccountState>
 
 async function startLogin(account: CindervaultAccount): Promise<DesktopAccountState> {
   const { admission, choice, clock, record, service, session, signIn } = account;
-  // Whoever chooses their own models while the browser is open wants no offer afterwards.
+  // A user who chooses their own models while the browser is open wants no offer afterwards.
   const { offerVersion } = choice;
   await initialize(account);
   admission.assertOpen();
@@ -118,7 +118,7 @@ function timeOut(account: CindervaultAccount): void {
   cancel(account).then(tell, () => {});
 }
 
-/** The reset: sets aside a record that cannot be read, and signs in anew. Only for who has agreed to it. */
+/** The reset: sets aside a record that cannot be read, and signs in anew. Only after the user has agreed to it. */
 function recoverLogin(account: CindervaultAccount): Promise<DesktopAccountState> {
   const { admission, choice, flights, record, session } = account;
   return flights.recovery.run(async () => {
@@ -159,7 +159,7 @@ async function completeLogin(
     redirect_uri: attempt.redirect,
     code_verifier: attempt.verifier,
   });
-  // Whoever has cancelled meanwhile is not signed in by a late answer.
+  // A late answer must not sign in a user who has cancelled meanwhile.
   if (!isCurrent()) return revokeUnacceptedLogin(account, tokens);
   record.keepTokens(tokens);
   try {
@@ -187,7 +187,7 @@ export async function cancel(account: CindervaultAccount): Promise<DesktopAccoun
   const { status } = account.state;
   const isSigningIn = status === "authorizing" || status === "verifying";
   const { tokens } = record.saved;
-  // After a start the status is "verifying" too, for the session of before: nobody wants to lose that.
+  // After a start the status is "verifying" too, for the session of before. Cancelling must not end that one.
   const isOlderSession = tokens !== null && !flights.completion.isRunning;
   if (choice.withdrawOffer() && (!isSigningIn || isOlderSession)) account.publish();
   if (!isSigningIn || isOlderSession) return account.snapshot();
@@ -224,7 +224,7 @@ function finishLogin(
     try {
       await completeLogin(account, code, attempt);
     } catch (failure) {
-      // Also while the account is kept still: nobody would say it later.
+      // Published also while the account is kept still: the user would not hear of it later.
       if (isCurrent() && !admission.isEnded) {
         const status = record.saved.tokens ? "unverified" : "signed_out";
         account.publish({ status, errorCode: codeOf(failure), loginExpiresAt: null });
