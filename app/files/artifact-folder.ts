@@ -12,17 +12,17 @@ const PRUNE_AGE_MS = 24 * 60 * 60_000;
  */
 export class ArtifactFolder {
   readonly #temporaryDir: string;
-  /** Made for this run, because somebody else has the usual place. */
+  /** Made for this run, because the usual folder is not private. */
   #ownPath: string | null = null;
 
   constructor(temporaryDir: string) {
     this.#temporaryDir = temporaryDir;
   }
 
-  /** Makes it when it is missing. */
+  /** Makes the folder when it is missing. */
   async path(): Promise<string> {
     const usual = join(this.#temporaryDir, NAME);
-    // What stands in its way, the next lines notice, or whoever writes there.
+    // When this fails, the next lines notice, or the write does.
     await mkdir(usual, { recursive: true, mode: 0o700 }).catch(() => {});
     if (await isPrivateDirectory(usual)) return usual;
     if (!this.#ownPath || !(await isPrivateDirectory(this.#ownPath)))
@@ -60,8 +60,8 @@ const isOld = (status: Stats | null): status is Stats =>
   status !== null && Date.now() - status.mtimeMs > PRUNE_AGE_MS;
 
 /**
- * Artifacts let nobody write, and their time is a whole second. The rest the user has saved here from another program, some of
- * it over an artifact: an editor that is told to do so leaves the mode as it was.
+ * Artifacts are read-only, and their time is a whole second. All other files here were saved by the user, from other programs.
+ * Some have replaced an artifact: an editor can do that, and leave the mode as it was.
  */
 const isArtifact = ({ mode, mtimeMs }: Stats) => (mode & 0o222) === 0 && mtimeMs % 1000 === 0;
 

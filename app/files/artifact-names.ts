@@ -47,7 +47,7 @@ function artifactMimeKey(mime: unknown): string {
   return type.trim().toLowerCase();
 }
 
-/** What the name still needs. Any other dot may belong to a version or a date. */
+/** The ending that the name still needs; empty when it has one from the list. Any other dot may belong to a version or a date. */
 export function artifactExtension(name: string, mime: unknown): string {
   const isComplete = Object.values(MIME_EXTENSIONS).some((ending) => name.toLowerCase().endsWith(ending));
   const key = artifactMimeKey(mime);
@@ -55,7 +55,7 @@ export function artifactExtension(name: string, mime: unknown): string {
 }
 
 export function isRunBySystem(name: string, platform: NodeJS.Platform): boolean {
-  // Windows drops them.
+  // Windows drops dots and blanks at the end of a name.
   const ending =
     name
       .replace(/[. ]+$/, "")

@@ -5,7 +5,7 @@ import type { NativeAttachmentContext, NativeAttachmentImportReceipt } from "./f
 import { gatewayHeaders, type OwnedGatewayConnection, readBody } from "./owned-gateway.ts";
 import type { SelectedFile } from "./read-selected-file.ts";
 
-/** How a chosen file reaches the gateway: by its path, in a signed statement, or where that can't be by its bytes. */
+/** How a chosen file reaches the gateway: by its path, in a signed statement, or by its bytes where that is not possible. */
 
 /** A file as the user chose it. */
 export interface ChosenFile extends Omit<SelectedFile, "bytes"> {

@@ -45,7 +45,7 @@ export interface NativeAttachmentMetadata {
   readonly name: string;
   readonly mime: string;
   readonly size: number;
-  /** Of images. */
+  /** Only for images. */
   readonly previewDataUrl?: string;
 }
 

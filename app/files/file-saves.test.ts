@@ -96,7 +96,7 @@ it("waits for a virus scanner that holds the new file for a moment", async () =>
   expect(await files.call("saveAttachment", REQUEST)).toEqual({ status: "saved" });
 });
 
-/** Sends half of it, and the rest when there is a part file to lose. */
+/** Sends half of the file. When there is a part file to lose, something happens, and the rest follows. */
 function interrupt(happens: () => void) {
   files.answer = async (_, response) => {
     response.write(CONTENT.subarray(0, 100_000));
@@ -127,7 +127,7 @@ it.each([
   [
     "its body doesn't end when it is stopped",
     () => {
-      // As that of Node.js when its last bytes have come, but aren't read yet.
+      // Like a body of Node.js whose last bytes have come, but aren't read yet.
       const pull = () => files.clock.advance(300_000).then(() => new Promise<void>(() => {}));
       vi.stubGlobal("fetch", async () => new Response(new ReadableStream({ pull })));
     },

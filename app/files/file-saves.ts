@@ -22,14 +22,14 @@ const SLICE_BYTES = 65_536;
 const PART_NAME = /^\.pellowmarsh-save-[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.part$/;
 const ABANDONED_AFTER_MS = 24 * 60 * 60 * 1000;
 
-/** Asks the user where to; null when the user has thought better of it. */
+/** Asks the user where to save the file; null when the user cancels. */
 export type ChoosePath = (suggested: string) => Promise<string | null>;
 
 export interface AttachmentSaveDeps {
   readonly clock: Clock;
   readonly fetch: typeof fetch;
   readonly choosePath: ChoosePath;
-  /** Ends the transfer. Whoever calls aborts it when the page goes that has asked. */
+  /** Ends the transfer. The caller aborts it when the page that has asked is gone. */
   readonly stop: AbortController;
   connection(): OwnedGatewayConnection | null;
 }
@@ -38,7 +38,7 @@ export interface AttachmentSaveDeps {
 export class FileSaves {
   /** Files that are being written, beside the place where they will be. */
   readonly #parts = new Set<string>();
-  /** Being saved without the gateway, which ends first when the application is quit. */
+  /** Saves that don't need the gateway, so that they can still finish when the application is quit. */
   readonly #artifacts = new Set<Promise<void>>();
 
   async saveArtifactFile(payload: unknown, choosePath: ChoosePath): Promise<FileSaveResult> {
@@ -93,12 +93,12 @@ export class FileSaves {
     return { status: "saved" };
   }
 
-  /** For a quit: whoever has chosen the place takes the file for saved. */
+  /** For a quit: a user who has chosen the place believes that the file is saved. */
   async finish(): Promise<void> {
     await Promise.allSettled(this.#artifacts);
   }
 
-  /** For the exit, which waits for nobody: what is not complete by now never will be. */
+  /** For the exit, which waits for nothing: a file that is not complete by now never will be. */
   dropParts(): void {
     for (const part of this.#parts) rmSync(part, { force: true });
   }
@@ -111,7 +111,7 @@ export class FileSaves {
     const folder = dirname(destination);
     const part = join(folder, `.pellowmarsh-save-${randomUUID()}.part`);
     this.#parts.add(part);
-    // Nobody waits for it: the folder may be long, or far away.
+    // Nothing waits for this: the folder may hold many files, or be far away.
     removeAbandonedParts(folder).catch(() => {});
     let file: FileHandle | null = null;
     try {
@@ -131,7 +131,7 @@ export class FileSaves {
   }
 }
 
-/** From the network to the disk, never whole in memory. Fails at the end when it was something else. */
+/** Writes each piece as it arrives, so that the file is never whole in memory. Fails at the end when it was another file. */
 async function writeChecked(
   read: () => Promise<ReadableStreamReadResult<Uint8Array>>,
   file: FileHandle,
@@ -150,7 +150,7 @@ async function writeChecked(
   if (hash.digest("hex") !== sha256) throw new Error("Attachment integrity mismatch");
 }
 
-/** What a process has left that was killed while it saved. */
+/** Removes the part files of processes that were killed during a save. */
 async function removeAbandonedParts(folder: string): Promise<void> {
   for (const name of await readdir(folder)) {
     if (!PART_NAME.test(name)) continue;

@@ -41,7 +41,7 @@ export function createFiles(
   };
   const chooseFiles = async () => dialogs.choosePaths(mainWindow(), { kind: "files" });
   const choosePath = async (suggested: string) => dialogs.chooseSavePath(mainWindow(), { suggested });
-  /** For as long as the page may ask for it. */
+  /** Answers our gateway only as long as the page may ask for it. */
   const connectionFor = (call: { isStillTrusted(): boolean }) => () =>
     call.isStillTrusted() ? connection() : null;
   const actions = { fetch, fileManager, platform, realpath };

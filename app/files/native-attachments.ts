@@ -49,7 +49,7 @@ export interface NativeAttachmentDeps {
 class NativeAttachmentSelections {
   readonly #deps: NativeAttachmentDeps;
   readonly #selections = new Map<string, NativeAttachmentSelection>();
-  /** Moves with every cancel, so that what is still being read then comes too late. */
+  /** Rises with every cancel. A file that is still being read then comes too late. */
   #generation = 0;
 
   constructor(deps: NativeAttachmentDeps) {
@@ -95,7 +95,7 @@ class NativeAttachmentSelections {
       this.#assertCurrent(context, pin);
       return { path, ...(await readSelectedFile(path, identity(status))) };
     };
-    // A file that only the cloud has changes as the first read fetches it.
+    // When the file is only in the cloud, the first read fetches it, and that changes the file.
     const { bytes, path, ...file } = await read().catch(read);
     // Nothing waits from here on: no cancel may fall between this and the token.
     this.#assertCurrent(context, pin);
@@ -167,7 +167,7 @@ function isSameContext(one: NativeAttachmentContext, other: NativeAttachmentCont
 }
 
 interface AttachmentWindow {
-  /** Its page is asked about each time: it may have gone elsewhere since. */
+  /** Tells whether its page may still ask: by now, the page may show something else. */
   latest: Call;
   readonly selections: NativeAttachmentSelections;
 }

@@ -19,7 +19,10 @@ export interface LocalPathDeps {
   pick(): Promise<readonly string[]>;
 }
 
-/** Gives a page the paths of files that the user chooses, as plain text: whoever uses one later sees what is there then. */
+/**
+ * Gives a page the paths of files that the user chooses, as plain text. Another file may lie there by the time that a path is
+ * used.
+ */
 export async function chooseLocalFilePaths(
   { gatewayInstanceId }: LocalPathRequest,
   { connection, pick }: LocalPathDeps,
@@ -41,7 +44,7 @@ export async function chooseLocalFilePaths(
       paths.push(await canonicalPathOf(path));
       assertCurrent();
     } catch {
-      // What the file system says may name other files.
+      // The file system's own message may name other files.
       throw new Error("Local file selection changed or is unavailable; select a regular file again");
     }
   }
@@ -76,8 +79,8 @@ function sameFile(one: BigIntStats, other: BigIntStats): boolean {
 }
 
 /**
- * Our gateway for as long as nothing at all has happened since the call: no step of its page, also within the document, and
- * no news of the gateway.
+ * Answers our gateway only as long as nothing has happened since the call: the page has taken no step, not even within its
+ * document, and there was no news of the gateway.
  */
 export function connectionDuring({ isStillTrusted, sender }: Call, gateway: OwnedGateway) {
   const { page } = sender;

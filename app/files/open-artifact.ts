@@ -17,12 +17,12 @@ export interface ArtifactOpenerDeps {
 }
 
 /**
- * Opens what a page shows in the program that the user has for it. What the system would run is shown in its folder
- * instead: whoever wants to run it does that there.
+ * Opens what a page shows in the program that the user has for it. A file that the system would run is only shown in its folder:
+ * a user who wants to run it can do that there.
  */
 export class ArtifactOpener {
   readonly #deps: ArtifactOpenerDeps;
-  /** They stay for as long as this application runs: other programs may still show them. */
+  /** These files stay for as long as this application runs: other programs may still show them. */
   readonly #openedArtifactPaths = new Set<string>();
 
   constructor(deps: ArtifactOpenerDeps) {
@@ -43,9 +43,9 @@ export class ArtifactOpener {
       const path = join(directory, before + fitting);
       this.#openedArtifactPaths.add(path);
       try {
-        // Whoever changes it has to save it elsewhere: nobody would look for their work here.
+        // Read-only, so that users who edit it have to save it elsewhere: they would not look for their work here.
         await writeFile(path, bytes, { mode: 0o400, flag: "wx" });
-        // By such a time the clean-up tells it from one that somebody has changed all the same.
+        // By a time like this, the clean-up tells the file from one that the user has changed all the same.
         const wholeSecond = Math.trunc(Date.now() / 1000);
         await utimes(path, wholeSecond, wholeSecond);
       } catch (error) {

@@ -10,7 +10,7 @@ export interface OwnedGateway {
   >;
 }
 
-/** One launch of our own gateway. Whoever waits looks again, and stops when it is another one. */
+/** One launch of our own gateway. After every wait, ask for it again, and stop when it is another one. */
 export interface OwnedGatewayConnection {
   readonly instanceId: string;
   readonly profile: string;
@@ -54,7 +54,7 @@ export function gatewayHeaders({ authToken }: OwnedGatewayConnection, sessionKey
   return { authorization: `Bearer ${authToken}`, "x-pellowmarsh-session-key": sessionKey };
 }
 
-/** Reads an answer as long as it is no longer than that, and lets go of the rest. */
+/** Reads an answer of at most `limit` bytes. Fails when it is longer, and drops the rest. */
 export async function readBody(
   body: NonNullable<Response["body"]>,
   limit: number,

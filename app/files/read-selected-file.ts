@@ -42,7 +42,10 @@ function sameIdentity(one: NativeFileIdentity, other: NativeFileIdentity): boole
   );
 }
 
-/** A pipe in the file's place must neither hold us up nor a link lead elsewhere. Windows knows neither flag. */
+/**
+ * For the case that something else has taken the file's place: a link is not followed, and a pipe doesn't block. Windows has
+ * neither flag.
+ */
 const READ_ONLY = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
 
 /** Takes the status of the path itself, never of what a link there points to. */

@@ -37,7 +37,7 @@ export interface FileActionDeps {
   connection(): OwnedGatewayConnection | null;
 }
 
-/** For the working copy of a page that the agent has made. */
+/** Opens or shows the working copy of a page that the agent has made. */
 export async function performSourceFileAction(
   { gatewayInstanceId, sessionKey, documentId, pagePath, action }: SourceFileActionRequest,
   deps: FileActionDeps,
@@ -75,7 +75,10 @@ export async function performSourceFileAction(
   await perform(deps, action, place.sourcePath);
 }
 
-/** For any file of the workspace. Its page learns nothing of a failure, which could tell it about other files. */
+/**
+ * Opens or shows any file of the workspace. The caller must not tell the page why this fails: that could say something about
+ * other files.
+ */
 export async function performWorkspaceFileAction(
   request: unknown,
   deps: FileActionDeps,
