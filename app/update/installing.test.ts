@@ -66,7 +66,8 @@ async function ready(limits: Readonly<Record<number, number>> = {}, options: Mem
       systemClock.after(limits[milliseconds] ?? milliseconds, action, options),
   };
   shell = new RunningShell(
-    // There the letter case of a path tells nothing, so the gateway, which runs here, must find none to differ in.
+    // On Windows, the application compares paths in lower case. The gateway, which runs here, doesn't: so this path has no
+    // capitals.
     {
       platform: "win32",
       resourcesDir: runtime.directory,

@@ -20,7 +20,10 @@ export interface MockUpdateDeps extends UpdateReportsDeps {
   text(key: MessageKey): string;
 }
 
-/** An update that only pretends, for those who build what shows one. Works from the sources alone, and changes no file. */
+/**
+ * A pretended update, for developers of the pages that show one. Works only when the application runs from its sources, and
+ * changes no file.
+ */
 export class MockUpdate {
   readonly #deps: MockUpdateDeps;
 

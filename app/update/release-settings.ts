@@ -4,7 +4,7 @@ export interface ReleaseSettings {
   readonly updateOssReleaseRoot: string;
   /** The code host's downloads: the files of a release lie below its tag. */
   readonly updateGithubReleaseRoot: string;
-  /** The code host's pages: that of a release is its tag. */
+  /** The code host's pages: the page of a release lies below this address, under its tag. */
   readonly updateGithubReleasePageRoot: string;
   /** The same pages where the releases stood before. Manifests that name them stay valid. */
   readonly legacyV1ReleasePageRoot: string;

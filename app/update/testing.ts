@@ -121,7 +121,7 @@ export class TestUpdates {
   gatewayStops = 0;
   /** Gateways that live on although they were stopped. */
   readonly livingGateways: ChildProcess[] = [];
-  /** Somebody watches a gateway that takes long to start. */
+  /** The watch of a gateway that takes long to start. */
   readonly lateReadiness = { isCurrent: () => true, resumeIfCurrent: () => void this.watchesResumed++ };
   watchesResumed = 0;
   /** The user is being asked whether to quit. */
@@ -228,7 +228,7 @@ export class TestUpdates {
     return this.updates.handlers.checkForUpdates.refused();
   }
 
-  /** Sees also what lasts for a moment only. Fails after a minute. */
+  /** Also notices a status that lasts only for a moment. Fails after a minute. */
   async until(status: DesktopUpdateStatus): Promise<void> {
     for (const deadline = performance.now() + 60_000; this.state.status !== status; await nextTurn()) {
       if (performance.now() > deadline) throw new Error(`Still ${this.state.status}, not ${status}.`);

@@ -7,7 +7,10 @@ export interface UpdateCheckSchedulerDeps {
   canCheck(): boolean;
 }
 
-/** One check at a time, and the next one so long after the last has ended. Who asks meanwhile joins it. */
+/**
+ * Runs one check at a time, and the next one `repeatDelayMs` after the last has ended. A request that comes during a check joins
+ * it.
+ */
 export class UpdateCheckScheduler {
   readonly #deps: UpdateCheckSchedulerDeps;
   #cancelTimer: (() => void) | null = null;
@@ -33,7 +36,7 @@ export class UpdateCheckScheduler {
     this.#cancelTimer = null;
   }
 
-  /** Somebody waits for the check that runs, and hears of its failure. */
+  /** The user waits for the check that runs, and hears of its failure. */
   get manualRequestPending(): boolean {
     return this.#isManual;
   }
@@ -63,7 +66,7 @@ export class UpdateCheckScheduler {
   }
 
   async #run(): Promise<void> {
-    // The mark of whoever has asked stands before the check reads it.
+    // First `request` has to note whether the user has asked: the check reads that.
     await Promise.resolve();
     try {
       await this.#deps.runCheck();

@@ -123,7 +123,7 @@ it("leaves everything as it was when somebody needs the application before a che
   const recovery = test.ground.writers.close("recovery");
   expect(await answer).toMatchObject({ status: "available", latestVersion: "2.5.0", source: "oss" });
   expect(test.reports).toHaveLength(1);
-  // Nobody can ask before it is over.
+  // No check begins before the recovery is over.
   expect(await test.ask("checkForUpdates")).toMatchObject({ latestVersion: "2.5.0" });
   test.ground.writers.reopen(recovery);
   expect(await test.ask("checkForUpdates")).toMatchObject({ latestVersion: "2.6.0" });

@@ -21,11 +21,11 @@ export interface UpdateCheckDeps extends UpdateReportsDeps {
   readonly persistence: UpdatePersistence;
   readonly release: ReleaseSettings;
   readonly state: UpdateState;
-  /** Whether somebody waits for the check that runs. */
+  /** Whether the user waits for the check that runs. */
   isManual(): boolean;
-  /** Answers so once. */
+  /** The same, but answers true only once. */
   consumeManualRequest(): boolean;
-  /** Nobody needs the application for themselves. Asked after every wait. */
+  /** No other operation needs the application for itself. Asked after every wait. */
   mayGoOn(): boolean;
   /** The same, and nothing is being fetched or waits to be installed. */
   desktopUpdateCheckAllowed(): boolean;
@@ -108,7 +108,7 @@ export class UpdateCheck {
     const installer = update && (await installers.verify(update.candidate));
     if (!this.#deps.mayGoOn()) return;
     if (!installer) {
-      // One that was superseded or withdrawn must not come back after a restart.
+      // An installer that was superseded or withdrawn must not come back after a restart.
       await installers.clearWindowsUpdateCache();
       if (!this.#deps.mayGoOn()) return;
     }
@@ -185,7 +185,7 @@ export class UpdateCheck {
     failures.showUpdateError(error, wasReady ? undefined : before);
   }
 
-  /** The check has stopped without a word: nobody may go on waiting for it. */
+  /** The check has stopped without a result, and must not be shown as running any more. */
   #leave(before: UpdateMoment): void {
     const { gates, installers, state } = this.#deps;
     const wasReady = before.facts.status === "downloaded" && gates.desktopUpdateInstallMode === "manual";

@@ -19,10 +19,10 @@ export interface UpdateDialog {
   readonly detail?: string;
 }
 
-/** What an update that is being applied has to tell. Checks and downloads tell it in the state alone. */
+/** The messages of an update that is being applied. Checks and downloads show theirs in the state alone. */
 export class UpdateDialogs {
   readonly #deps: UpdateDialogsDeps;
-  /** Answers of a mock update that nobody watches; null before the first one is wanted. */
+  /** Answers that a variable gives to the dialogs of a mock update; null before the first dialog. */
   #scripted: number[] | null = null;
 
   constructor(deps: UpdateDialogsDeps) {

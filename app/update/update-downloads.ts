@@ -17,11 +17,11 @@ export interface UpdateDownloadsDeps {
   readonly native: NativeUpdates;
   readonly state: UpdateState;
   readonly windows: WindowsDownload;
-  /** Nobody needs the application for themselves. */
+  /** No other operation needs the application for itself. */
   mayGoOn(): boolean;
 }
 
-/** One download at a time. Whoever wants one meanwhile gets that, and the user hears how it ends once they have asked. */
+/** Runs one download at a time. A request that comes meanwhile joins it. */
 export class UpdateDownloads {
   readonly #deps: UpdateDownloadsDeps;
   #flight: Promise<DesktopUpdateSnapshot> | null = null;

@@ -23,7 +23,7 @@ export class UpdateChannelError extends CodedError<
   override readonly name = "UpdateChannelError";
 }
 
-/** An installer is not signed as it must be, or nobody could tell. */
+/** An installer is not signed as it must be, or its signature could not be checked. */
 export class WindowsUpdateSecurityError extends CodedError<"signature_invalid" | "signature_unavailable"> {
   override readonly name = "WindowsUpdateSecurityError";
 }

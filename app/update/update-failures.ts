@@ -11,11 +11,11 @@ import type { UpdateMoment, UpdateState } from "./update-state.ts";
 export interface UpdateFailuresDeps {
   readonly state: UpdateState;
   text(key: MessageKey): string;
-  /** Whether somebody waits for the check that runs. Answers so once. */
+  /** Whether the user waits for the check that runs. Answers true only once. */
   consumeManualRequest(): boolean;
 }
 
-/** Decides what the user hears of a failure: nothing, when neither they nor a download had to do with it. */
+/** Decides what the user hears of a failure: nothing, unless they wait for the check, or a download runs. */
 export class UpdateFailures {
   readonly #deps: UpdateFailuresDeps;
 
@@ -47,7 +47,7 @@ export class UpdateFailures {
     });
   }
 
-  /** `before` is how things stood when a check began that nobody has asked for. */
+  /** `before` is how things stood when the check began. If the user doesn't wait for it, everything is shown like that again. */
   showUpdateError(error: unknown, before?: UpdateMoment): void {
     const { state } = this.#deps;
     const isAsked = this.#deps.consumeManualRequest() || state.downloadOrigin !== null;

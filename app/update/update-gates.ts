@@ -42,7 +42,7 @@ export class UpdateGates {
     return this.desktopUpdateManaged || this.mockUpdateVersion !== null;
   }
 
-  /** The native updater may be used. On Windows only who tries it out wants it. */
+  /** The native updater may be used. On Windows, it is only there to be tried out, and a variable turns it on. */
   get autoUpdateSupported(): boolean {
     const { application, environment } = this.#deps;
     const isWanted =
@@ -50,7 +50,7 @@ export class UpdateGates {
     return isWanted && this.desktopUpdateManaged;
   }
 
-  /** In place of an application that runs from a disk image nothing can be installed. */
+  /** An application that runs from a disk image can't be replaced by a newer one. */
   get macUpdateLocationOk(): boolean {
     return this.#deps.application.isInApplicationsFolder;
   }

@@ -29,7 +29,7 @@ export interface UpdateHoldDeps {
   setAppExitPhase(next: DesktopExitPhase, reason: string): void;
   /** Back to "running", unless Windows ends the session. */
   callOffExit(reason: string, hasRaisedQuitting: boolean): void;
-  /** What a change of the exit leaves out: tray and menu. */
+  /** Tray and menu don't follow a change of the exit by themselves. */
   createWindowsTray(): void;
   createApplicationMenu(): void;
   hasMainWindow(): boolean;
@@ -40,8 +40,8 @@ export interface UpdateHoldDeps {
 export type HoldForUpdate = (operation: string, reason: string) => UpdateHold;
 
 /**
- * Holds the application still so that an installer can take over: no writer, no account at work, no gateway. When nobody
- * takes over, everything comes back: first `release`, then what there is to tell, and `end` at last.
+ * Holds the application still so that an installer can take over: no writer, no account at work, no gateway. If no installer
+ * takes over, everything comes back: first call `release`, then tell the user, and call `end` last.
  */
 export class UpdateHold {
   readonly #deps: UpdateHoldDeps;
@@ -57,7 +57,7 @@ export class UpdateHold {
     this.#operation = operation;
     this.#startedAt = deps.clock.monotonic();
     this.#report("update_started");
-    // The change of the phase drops it.
+    // The change of the phase, below, ends this watch.
     const { gatewayLateReadyObservation } = deps.gateway.lateReadiness;
     this.#lateReadiness = gatewayLateReadyObservation?.isCurrent() ? gatewayLateReadyObservation : null;
     deps.exit.updateApplying = true;
@@ -65,7 +65,7 @@ export class UpdateHold {
     deps.createApplicationMenu();
   }
 
-  /** Somebody else needs the application for themselves. */
+  /** Whether another operation needs the application for itself. */
   get isSuperseded(): boolean {
     const { writers } = this.#deps;
     return this.#writers ? writers.hasOtherOwner(this.#writers) : writers.closed;
@@ -109,7 +109,7 @@ export class UpdateHold {
     return true;
   }
 
-  /** Whether an installer may begin. The last look at it has no wait between itself and the installer. */
+  /** Whether an installer may begin. Ask this last: there must be no `await` between the answer and the installer. */
   get isStill(): boolean {
     const { exit, gateway, writers } = this.#deps;
     return (
@@ -141,7 +141,7 @@ export class UpdateHold {
     this.#deps.createApplicationMenu();
   }
 
-  /** Somebody has asked to quit meanwhile. */
+  /** A quit was requested meanwhile. */
   get hasQuitWaiting(): boolean {
     return this.#deps.exit.quitRequestedDuringUpdateDrain;
   }

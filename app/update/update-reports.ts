@@ -11,7 +11,7 @@ type End = Partial<Pick<DesktopUpdateResultInput, "errorCode" | "newVersion" | "
 
 export type UpdateReport = (outcome: DesktopUpdateResultInput["outcome"], end: End) => void;
 
-/** Times a check, a download or an installation. Whoever knows how it ended reports it; only the first report counts. */
+/** Times a check, a download or an installation. Answers a function that reports how it ended; only the first report counts. */
 export function beginUpdateReport(
   { application, clock, telemetry }: UpdateReportsDeps,
   updateStage: DesktopUpdateResultInput["updateStage"],

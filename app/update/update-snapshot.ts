@@ -30,13 +30,13 @@ export interface DesktopUpdateSnapshot {
   readonly status: DesktopUpdateStatus;
   readonly currentVersion: string;
   readonly latestVersion: string | null;
-  /** 0 to 100; null when nobody knows. */
+  /** 0 to 100; null when it is not known. */
   readonly progress: number | null;
   readonly checkedAt: string | null;
   /** In the user's language. */
   readonly error: string | null;
   readonly errorCode: DesktopUpdateErrorCode | null;
-  /** Until then the user doesn't want to hear of this version. */
+  /** Until this time, the user doesn't want to hear of this version. */
   readonly snoozedUntil: string | null;
   readonly canCheck: boolean;
   readonly canNativeInstall: boolean;
@@ -46,6 +46,6 @@ export interface DesktopUpdateSnapshot {
   readonly releaseUrl: string | null;
   readonly releaseNotesUrl: string | null;
   readonly source: UpdateSource | null;
-  /** The release comes from the second choice. */
+  /** The release comes from the source that was the second choice. */
   readonly fallbackUsed: boolean;
 }

@@ -54,7 +54,7 @@ export class UpdateState {
   #downloadedVersion: string | null = null;
   /** The release that was found. */
   candidate: UpdateCandidate | null = null;
-  /** Who wants what is being fetched; null when nothing is. */
+  /** Who has asked for the download that runs; null when none runs. */
   downloadOrigin: DesktopUpdateDownloadOrigin | null = null;
   /** Bytes arrive, or are about to. */
   updateDownloadInProgress = false;
@@ -84,7 +84,7 @@ export class UpdateState {
     return new Date(this.#deps.clock.wall()).toISOString();
   }
 
-  /** The only way to change it. Who takes the error away takes its code along. */
+  /** The only way to change the state. A change that clears the error clears its code, too. */
   setDesktopUpdateState(patch: Partial<Facts>): DesktopUpdateSnapshot {
     this.#facts = { ...this.#facts, ...(patch.error === null && { errorCode: null }), ...patch };
     this.#deps.persistence.clearDesktopUpdateSnoozeIfVersionChanged(this.#shownVersion);

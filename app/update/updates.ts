@@ -26,7 +26,7 @@ import { type RunWindowsPowerShellJson, runWindowsPowerShellJson } from "./windo
 import { WindowsUpdateCoordinator } from "./windows/windows-update-coordinator.ts";
 
 const UPDATE_CHECK_REPEAT_DELAY_MS = 24 * 60 * 60 * 1000;
-/** Until then the gateway has started. */
+/** By then the gateway has started. */
 const UPDATE_CHECK_INITIAL_DELAY_MS = 12_000;
 const MOCK_UPDATE_CHECK_INITIAL_DELAY_MS = 1000;
 
@@ -53,7 +53,7 @@ export interface UpdateRooms
     currentMainWindow(): AppWindow | null;
     send(event: "onUpdateState", snapshot: DesktopUpdateSnapshot): unknown;
   };
-  /** What is made further down, and needs updates itself. */
+  /** Rooms that are made later, because they need updates themselves. */
   leaving(): {
     readonly quit: Pick<UpdateHoldDeps, "setAppExitPhase"> & {
       isConfirmationPending(): boolean;
@@ -68,7 +68,7 @@ export interface UpdateRooms
 export type Updates = ReturnType<typeof createUpdates>;
 
 /**
- * Newer versions of the application: found, fetched, proven to be ours, and handed over to whoever installs them.
+ * Newer versions of the application: found, fetched, proven to be ours, and handed over to an installer.
  *
  * - `finding`: which release is newer, and where it can be had
  * - `windows`: the installer: its download, its proofs, its start
@@ -172,7 +172,7 @@ export function createUpdates(ground: Ground, platform: Platform, rooms: UpdateR
     canCheck: desktopUpdateCheckAllowed,
     runCheck: async () => {
       await check.checkDesktopUpdateCandidate();
-      // Nobody waits for it here: who wants the same download may be waiting for this check.
+      // The check must not wait for this: a download that runs already may itself be waiting for the check.
       void downloads.downloadDesktopUpdate("automatic");
     },
   });
@@ -192,7 +192,7 @@ export function createUpdates(ground: Ground, platform: Platform, rooms: UpdateR
     updater: platform.updater,
     hasLeft: () => hasLeft,
   });
-  /** Whoever can install now; null when nothing is ready, or the application has no time for it. */
+  /** Answers a function that installs what is ready; null when nothing is, or the application is busy with something else. */
   const readyInstaller = (): (() => Promise<void>) | null => {
     if (!exit.isStaying || writers.closed || leaving().quit.isConfirmationPending()) return null;
     if (gates.windowsInstallerActionsSupported) return coordinator.readyInstaller();
@@ -246,7 +246,7 @@ export function createUpdates(ground: Ground, platform: Platform, rooms: UpdateR
     },
     checkForUpdates,
     applyDownloadedUpdate,
-    /** Looks for updates from now on, where somebody wants them. */
+    /** Looks for updates from now on, if this installation gets any. */
     start(): void {
       native.initAutoUpdater();
       if (gates.mockUpdateVersion !== null) scheduler.start(MOCK_UPDATE_CHECK_INITIAL_DELAY_MS);

@@ -16,8 +16,8 @@ export interface ReleaseRequest {
 }
 
 /**
- * Asks the sources of releases through the engine, which gets wherever the user's pages do. Nothing comes from a cache, nothing in
- * a request tells who asks, and an encrypted question gets no other answer.
+ * Sends requests to the sources of releases through the engine, which reaches whatever the user's pages reach. Nothing comes from
+ * a cache, and no request tells who sends it. An encrypted address never leads on to one without encryption.
  */
 export class ReleaseRequests {
   readonly #deps: ReleaseRequestsDeps;
@@ -92,7 +92,7 @@ export async function readResponseTextWithLimit(
   return Buffer.concat(chunks).toString("utf8");
 }
 
-/** Nobody needs the body. */
+/** Drops a body that is not needed. */
 export function discard(response: Response): void {
   response.body?.cancel().catch(() => {});
 }

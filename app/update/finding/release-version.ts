@@ -31,7 +31,7 @@ export function releaseOutranks(release: ParsedReleaseTag, other: ParsedReleaseT
   const others = order(other);
   for (const [place, number] of order(release).entries()) {
     const difference = number - (others[place] ?? 0);
-    // Two final releases differ by NaN there.
+    // For two final releases, the last difference is NaN.
     if (difference) return difference > 0;
   }
   return false;
@@ -50,8 +50,8 @@ export function isForwardVersion(running: unknown, version: unknown): boolean {
 }
 
 /**
- * Whether a Windows program calls itself no newer than the running version. Its fourth number belongs to no release; what
- * can't be read says nothing.
+ * Whether a Windows program calls itself no newer than the running version. A fourth number is ignored, since releases have none.
+ * A version that can't be read doesn't count as old.
  */
 export function saysItIsOld(productVersion: unknown, running: unknown): boolean {
   const own = String(productVersion ?? "").trim();

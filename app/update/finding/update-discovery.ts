@@ -17,7 +17,7 @@ import { orderedUpdateSources, updateAssetUrl } from "./update-sources.ts";
 
 const DOCUMENT_TIMEOUT_MS = 8000;
 const MANIFEST_MAX_BYTES = 1024 * 1024;
-/** It tells a hundred releases with all that belongs to them. */
+/** The code host's list holds a hundred releases with all their files. */
 const INVENTORY_MAX_BYTES = 16 * 1024 * 1024;
 const PROBE_TIMEOUT_MS = 5000;
 
@@ -33,7 +33,7 @@ export interface UpdateDiscoveryDeps {
 
 export interface ChosenSource {
   readonly source: UpdateSource;
-  /** It is not the first choice. */
+  /** The source is not the first choice. */
   readonly fallbackUsed: boolean;
 }
 
@@ -125,7 +125,7 @@ export class UpdateDiscovery {
     throw last instanceof UpdateChannelError ? last : unreachable(noneWorks);
   }
 
-  /** The manifest, not checked yet. A mirror that somebody has set is the only one that is asked. */
+  /** The manifest, not checked yet. When a variable names a mirror, no other source is asked. */
   async #fetchDesktopUpdateChannel(): Promise<unknown> {
     const { application, environment, release } = this.#deps;
     const running = parsePellowmarshReleaseTag(application.version);

@@ -17,7 +17,7 @@ export function updateFeedBaseUrl(
   return `${source === "oss" ? roots.updateOssReleaseRoot : roots.updateGithubReleaseRoot}/${tag}`;
 }
 
-/** One of them. */
+/** Where one file of a release lies. */
 export function updateAssetUrl(
   candidate: Pick<UpdateCandidate, "tag">,
   source: UpdateSource,
@@ -34,7 +34,10 @@ const WORDS = new Map<string | undefined, UpdateSource>([
   ["global", "github"],
 ]);
 
-/** Both sources, the better one first: what somebody has set, else what worked last, else what is near to the user. */
+/**
+ * Both sources, the better one first: the one that a variable names, else the one that worked last, else the one nearer to the
+ * user.
+ */
 export function orderedUpdateSources(
   localeTags: readonly string[],
   lastSuccessful: UpdateSource | null,

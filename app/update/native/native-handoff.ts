@@ -91,7 +91,7 @@ export class NativeHandoff {
     }
   }
 
-  /** Comes with no wait after the last look at the gateways. */
+  /** There must be no `await` between the last look at the gateways and this. */
   #handOver(attempt: Attempt): void {
     const { telemetry, updater } = this.#deps;
     telemetry.markUpdateHandoff(attempt.version);
@@ -107,7 +107,7 @@ export class NativeHandoff {
     try {
       updater.quitAndInstall();
     } catch (error) {
-      // It may have said so already.
+      // The updater may have reported the same failure already.
       fail(error);
     }
   }
@@ -128,7 +128,7 @@ export class NativeHandoff {
     hold.release();
     state.downloadedUpdateVersion = version;
     state.setDesktopUpdateState({ status: "downloaded", latestVersion: version, progress: 100, ...told });
-    // Who is leaving anyway doesn't have to read it.
+    // A user who quits anyway doesn't have to read it.
     if (!hold.hasQuitWaiting) {
       const title = "update.errorTitle";
       dialogs.showUpdateDialog({ kind: "error", title, message: title, ...dialog }).catch(() => {});

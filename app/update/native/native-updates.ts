@@ -61,7 +61,7 @@ export class NativeUpdates {
       state.setDesktopUpdateState({ status: "downloading", progress, error: null });
     });
     updater.downloaded.listen(({ version }) => this.#hasDownloaded(version));
-    // Whoever waits for the updater goes on to the other source, or tells the user.
+    // The code that waits for the updater tries the other source, or tells the user.
     updater.failed.listen(({ error }) => console.error("[updater] error", error));
   }
 
@@ -115,7 +115,7 @@ export class NativeUpdates {
     throw last;
   }
 
-  /** Only who has asked for it waits for a check first. */
+  /** When the user has asked for a download and no release is ready, this checks for one first. */
   async download(origin: DesktopUpdateDownloadOrigin): Promise<void> {
     const { failures, gates, state } = this.#deps;
     if (!gates.autoUpdateSupported) return;

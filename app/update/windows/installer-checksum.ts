@@ -12,10 +12,10 @@ const UPDATE_CHECKSUM_MAX_BYTES = 1024 * 1024;
 const UPDATE_CHECKSUM_FETCH_ATTEMPTS = 3;
 const UPDATE_CHECKSUM_RETRY_DELAY_MS = 500;
 const TIMEOUT_MS = 10_000;
-/** Whatever source the installer comes from. */
+/** Asked in this order, whatever source the installer comes from. */
 const DESKTOP_UPDATE_CHECKSUM_SOURCES: readonly UpdateSource[] = ["oss", "github"];
 
-/** All blanks belong to the gap: where a line could be read in many ways, a bad one takes minutes. */
+/** All blanks belong to the gap. If a line could be read in many ways, a bad one would take minutes. */
 const SHA256SUM_LINE = /^([0-9a-f]{64})[ \t]+(?![ \t])\*?(.+)$/i;
 
 export interface InstallerChecksumDeps {
@@ -28,7 +28,7 @@ export interface InstallerChecksumDeps {
 const failed = (message: string) => new UpdateChannelError("integrity_failed", message);
 const missing = (message: string) => new UpdateChannelError("checksum_unavailable", message);
 
-/** The file's digest in lower case. One line that is none makes the whole list worthless. */
+/** The file's digest in lower case. Fails when any line of the list is malformed. */
 export function parseSha256SumsForAsset(contents: string, asset: string): string {
   let digest: string | undefined;
   for (const line of contents.split(/\r?\n/)) {
@@ -69,7 +69,7 @@ async function fetchWithRetries(
     try {
       return await fetchDigest(deps, candidate, source);
     } catch (error) {
-      // The same bytes would come again.
+      // Another try would bring the same bytes.
       const isFinal = error instanceof UpdateChannelError && error.code === "integrity_failed";
       if (isFinal || attempt === UPDATE_CHECKSUM_FETCH_ATTEMPTS) throw error;
       deps.log("update_checksum_fetch_retry", { source, attempt, error: messageOf(error) });

@@ -80,7 +80,7 @@ it("offers a whole installer or none after a kill at any moment, and fetches it 
     const downloads = join(data(name), "update-downloads");
     expect(readdirSync(downloads)).toEqual(["Pellowmarsh-2.5.0-win-x64.exe", "windows-update-cache.json"]);
   }
-  // First none, and from some moment on the whole.
+  // An early death leaves no update to offer, a late one the whole installer.
   expect(offered).toEqual([...offered].sort());
   expect(new Set(offered).size).toBe(2);
   await test.clear();

@@ -9,7 +9,7 @@ import { UpdateChannelError } from "../update-errors.ts";
 export interface VerifiedFileOptions {
   readonly maxBytes: number;
   readonly expectedSha256: string;
-  /** After each piece; the whole is null when the reply doesn't tell it. */
+  /** Called after each piece. `total` is null when the reply doesn't tell its length. */
   onProgress(received: number, total: number | null): void;
 }
 
@@ -82,7 +82,9 @@ async function receive(
   }
 }
 
-/** What a process has left that was killed while it wrote. A file that somebody still looks into stays until next time. */
+/**
+ * Removes the files of processes that were killed while they wrote. One that another program still reads stays until next time.
+ */
 export async function removeUnfinishedFiles(folder: string): Promise<void> {
   const names = await readdir(folder).catch(() => []);
   const unfinished = names.filter((name) => /\.[0-9a-f]{8}-[0-9a-f-]{27}\.(?:part|tmp)$/.test(name));

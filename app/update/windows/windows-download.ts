@@ -77,7 +77,7 @@ export class WindowsDownload {
     const sha256 = await fetchCanonicalWindowsInstallerDigest(this.#deps, candidate);
     const { source, fallbackUsed } = await this.#fetchFromEither(candidate, chosen, sha256);
     const { size } = await stat(join(folder, candidate.installer));
-    // Kept before the signature is looked at: when nobody can do that just now, nothing has to be fetched again.
+    // Kept before its signature is checked: if that is not possible just now, the file doesn't have to be fetched again.
     await installers.keep(createWindowsUpdateCacheDescriptor(candidate, sha256, size));
     const installer = await installers.verify(candidate);
     if (!installer) {
@@ -104,7 +104,7 @@ export class WindowsDownload {
     });
   }
 
-  /** Answers which source it came from. A wrong file says more about a release than an unreachable one. */
+  /** Answers which source it came from. When both fail, a wrong file is reported rather than an unreachable source. */
   async #fetchFromEither(
     candidate: UpdateCandidate,
     chosen: ChosenSource,

@@ -57,8 +57,8 @@ export class WindowsInstallers {
   }
 
   /**
-   * Offers what an earlier process has fetched. Happens once, unless somebody who waits for it forces another try; only
-   * they hear of a failure.
+   * Offers what an earlier process has fetched. Happens once, unless a forced call makes another try. Only a forced call can
+   * fail.
    */
   restoreWindowsUpdateCache(isForced = false): Promise<void> {
     if (this.#restore) return isForced ? this.#restore : this.#restore.catch(() => {});
@@ -88,7 +88,7 @@ export class WindowsInstallers {
       log("update_windows_cache_unavailable", { error: messageOf(error) });
       if (isForced) throw error;
     } finally {
-      // Before anybody who has waited goes on: they ask whether a restore runs.
+      // Before the callers go on: they ask whether a restore runs.
       this.#restore = null;
     }
   }
@@ -140,7 +140,9 @@ export class WindowsInstallers {
     });
   }
 
-  /** The way to the offered installer, if it is still what was fetched. Asked before it is shown or started. */
+  /**
+   * The path of the offered installer. Fails when the file has changed since it was fetched. Asked before it is shown or started.
+   */
   async revalidateReadyWindowsInstaller(): Promise<string> {
     const installer = await this.verify(this.#deps.state.candidate);
     if (!installer || installer.path !== this.verifiedManualInstallerPath) {
@@ -163,14 +165,14 @@ export class WindowsInstallers {
     await saveWindowsUpdateCache(this.windowsUpdateDownloadDirectory, null);
   }
 
-  /** Forgets an installer that has turned out to be wrong. One that nobody could check stays, for another try. */
+  /** Forgets an installer that has turned out to be wrong. One that could not be checked stays, for another try. */
   async clearAfter(error: unknown): Promise<void> {
     const code = classifyDesktopUpdateError(error, "source_unreachable");
     if (code !== "integrity_failed" && code !== "signature_invalid") return;
     await this.clearWindowsUpdateCache().catch(() => {});
   }
 
-  /** Somebody needs the application for themselves. */
+  /** Whether another operation needs the application for itself. */
   get #isHeld(): boolean {
     const { exit, writers } = this.#deps;
     return exit.isQuitting || exit.updateApplying || writers.closed;

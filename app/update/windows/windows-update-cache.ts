@@ -116,7 +116,7 @@ export async function verifyCachedInstaller(
     if (resolve(await realpath(path)) !== resolve(path)) return null;
     if ((await digestOf(path)) !== descriptor.sha256) return null;
     await verifySignature(path);
-    // Whoever exchanged the file meanwhile would have it started.
+    // Otherwise a file that was exchanged meanwhile would be started.
     const isUnchanged = isSameFile(before, await lstat(path, { bigint: true }));
     return isUnchanged ? { path, descriptor } : null;
   } catch (error) {

@@ -23,7 +23,7 @@ function expectRunning() {
 it("gives writers half a minute, and then lets them go on", async () => {
   const finish = test.ground.writers.begin("save settings");
   const applied = test.ask("relaunchToUpdate");
-  // Once it waits for them, nobody else may begin.
+  // Once the update waits for them, no other writer may begin.
   while (!test.ground.writers.closed) await clock.advance(0);
   await clock.advance(29_999);
   expect(test.state.status).toBe("applying");

@@ -62,7 +62,7 @@ export interface WindowsUpdateCoordinatorDeps extends UpdateReportsDeps {
  */
 export class WindowsUpdateCoordinator {
   readonly #deps: WindowsUpdateCoordinatorDeps;
-  /** For good once an installer has begun. */
+  /** An update is being applied. Stays true once an installer has begun. */
   #isActive = false;
 
   constructor(deps: WindowsUpdateCoordinatorDeps) {
@@ -161,7 +161,7 @@ export class WindowsUpdateCoordinator {
   }
 }
 
-/** What helps more than the text of the code. */
+/** A message that helps more than that of the error's code; null when there is none. */
 function messageFor(error: unknown): MessageKey | null {
   if (error instanceof WindowsUpdateHandoffError && error.code === "installation_ambiguous") {
     return "update.installationAmbiguous";
