@@ -13,7 +13,11 @@ import {
   loadLaunchedGatewayRecord,
   requestVerifiedDesktopGatewayShutdown,
 } from "../ownership/desktop-gateway-ownership.ts";
-import { type StartProcess, terminateWindowsProcessTree } from "./windows-process-tree.ts";
+import {
+  type StartProcess,
+  terminateWindowsProcessTree,
+  type WindowsProcessTreeOptions,
+} from "./windows-process-tree.ts";
 
 /** Longer than the gateway's own slowest drain, so that none is cut off in the middle of a write. */
 export const GATEWAY_SHUTDOWN_KILL_AFTER_MS = 75_000;
@@ -156,26 +160,37 @@ export class GatewayStop {
   }
 
   #terminateWindowsTree(child: ChildProcess, pid: number, signal: "SIGTERM" | "SIGKILL"): void {
-    const terminations = this.gatewayProcessTreeTerminations;
-    if (terminations.has(child)) return;
-    const controller = new AbortController();
-    const result = terminateWindowsProcessTree({
+    void this.killWindowsTree(child, {
       pid,
       timeoutMs: WINDOWS_PROCESS_TREE_KILL_TIMEOUT_MS,
-      signal: controller.signal,
-      clock: this.#deps.clock,
-      ...(this.#deps.spawnProcess ? { spawnProcess: this.#deps.spawnProcess } : {}),
       fallback: () => {
         if (!hasGatewayProcessExited(child)) child.kill(signal);
       },
       onFailure: (failure) =>
         this.#deps.log("gateway_process_tree_termination_failed", { ...failure, requestedSignal: signal }),
     });
-    const termination = { result, controller };
-    terminations.set(child, termination);
-    void result.then(() => {
-      if (terminations.get(child) === termination) terminations.delete(child);
+  }
+
+  /** Kills the child's process tree on Windows, or joins the kill that runs. True only when it is confirmed; never fails. */
+  killWindowsTree(
+    child: ChildProcess,
+    kill: Pick<WindowsProcessTreeOptions, "fallback" | "onFailure" | "pid" | "timeoutMs">,
+  ): Promise<boolean> {
+    const terminations = this.gatewayProcessTreeTerminations;
+    const running = terminations.get(child);
+    if (running) return running.result;
+    const { clock, spawnProcess } = this.#deps;
+    const controller = new AbortController();
+    const { signal } = controller;
+    const result = terminateWindowsProcessTree({
+      ...kill,
+      clock,
+      signal,
+      ...(spawnProcess ? { spawnProcess } : {}),
     });
+    terminations.set(child, { result, controller });
+    void result.then(() => terminations.delete(child));
+    return result;
   }
 
   /** Signals now, and kills the child when it still lives after the time. */

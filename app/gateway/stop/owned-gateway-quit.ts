@@ -1,5 +1,4 @@
 import type { ChildProcess } from "node:child_process";
-import type { Clock } from "../../core/clock.ts";
 import type { DesktopLog } from "../../core/desktop-log.ts";
 import type { DesktopExitPhase, ExitState } from "../../core/exit-state.ts";
 import type { MessageKey } from "../../core/messages/en.ts";
@@ -17,7 +16,6 @@ import {
 } from "./gateway-stop.ts";
 import type { GatewayProcessCleanup } from "./process-tree-cleanup.ts";
 import { type DesktopQuitBudget, quitGatewayWithinBudget } from "./quit-budget.ts";
-import { type StartProcess, terminateWindowsProcessTree } from "./windows-process-tree.ts";
 
 /** A killed child is gone almost at once, but the system may need a moment to report it. */
 const EXIT_SLACK_MS = 1000;
@@ -26,7 +24,6 @@ const RECORD_POLL_MS = 200;
 
 export interface OwnedGatewayQuitDeps {
   readonly platform: NodeJS.Platform;
-  readonly clock: Clock;
   readonly log: DesktopLog;
   readonly exit: Pick<ExitState, "updateApplying">;
   readonly children: Pick<GatewayChildren, "diagnostics" | "ownershipContexts">;
@@ -37,11 +34,11 @@ export interface OwnedGatewayQuitDeps {
     | "gatewayHardTerminatedProcesses"
     | "gatewayProcessTreeTerminations"
     | "hardTerminateGatewayProcess"
+    | "killWindowsTree"
     | "requestOwnedGatewayShutdown"
     | "terminateGatewayProcess"
     | "waitForGatewayProcessExit"
   >;
-  readonly spawnProcess?: StartProcess;
   setQuitStatus(key: MessageKey): void;
   setAppExitPhase(phase: DesktopExitPhase, reason: string): void;
 }
@@ -218,32 +215,19 @@ export class OwnedGatewayQuit {
 
   /** Every child is killed as a tree here: a development launch is only the runner that started the gateway. */
   async #killWindowsTree(child: ChildProcess, pid: number, budget: DesktopQuitBudget): Promise<boolean> {
-    const { cleanup, clock, log, spawnProcess, stop } = this.#deps;
-    const terminations = stop.gatewayProcessTreeTerminations;
+    const { children, cleanup, log, stop } = this.#deps;
     cleanup.quitUnconfirmedProcessTrees.add(child);
-    let termination = terminations.get(child);
-    if (!termination) {
+    if (!stop.gatewayProcessTreeTerminations.has(child)) {
       stop.gatewayHardTerminatedProcesses.add(child);
-      this.#deps.children.diagnostics.get(child)?.requestTermination("SIGKILL");
-      const controller = new AbortController();
-      const result = terminateWindowsProcessTree({
-        pid,
-        timeoutMs: budget.remainingTotalMs,
-        signal: controller.signal,
-        clock,
-        ...(spawnProcess ? { spawnProcess } : {}),
-        // The child itself is killed next in any case.
-        fallback: () => {},
-        onFailure: (failure) => log("gateway_process_tree_termination_failed", failure),
-      });
-      const started = { result, controller };
-      termination = started;
-      terminations.set(child, started);
-      void result.then(() => {
-        if (terminations.get(child) === started) terminations.delete(child);
-      });
+      children.diagnostics.get(child)?.requestTermination("SIGKILL");
     }
-    const isStopped = await termination.result;
+    const isStopped = await stop.killWindowsTree(child, {
+      pid,
+      timeoutMs: budget.remainingTotalMs,
+      // The child itself is killed next in any case.
+      fallback: () => {},
+      onFailure: (failure) => log("gateway_process_tree_termination_failed", failure),
+    });
     if (isStopped) cleanup.quitUnconfirmedProcessTrees.delete(child);
     return isStopped;
   }

@@ -90,6 +90,7 @@ class Stage {
       connection: this.connection,
       desktopMonitoredFetch: fetch,
       joinGatewayProcessRetirements: () => this.cleanup.joinGatewayProcessRetirements(),
+      ...(options.spawnProcess ? { spawnProcess: options.spawnProcess } : {}),
     });
     this.leaving = new Leaving(log);
     this.#join();
@@ -153,7 +154,6 @@ class Stage {
       surfaces: this.#surfaces(),
       updates: { stopScheduler: () => {} },
       recovery: { recoveryOperationBusy: false, desktopCleanupBusy: false },
-      ...(options.spawnProcess ? { spawnProcess: options.spawnProcess } : {}),
     });
     application.beforeQuit.listen((event) => {
       this.quit.handleBeforeQuit(event);

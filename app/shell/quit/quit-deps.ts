@@ -10,7 +10,6 @@ import type { GatewayRestart } from "../../gateway/start/gateway-restart.ts";
 import type { GatewayReturn } from "../../gateway/start/gateway-return.ts";
 import type { LateReadiness } from "../../gateway/start/late-readiness.ts";
 import type { QuitActivityState } from "../../gateway/stop/quit-budget.ts";
-import type { StartProcess } from "../../gateway/stop/windows-process-tree.ts";
 import type { Application } from "../../platform/application.ts";
 import type { Dialogs } from "../../platform/dialogs.ts";
 import type { AppWindow } from "../../platform/windows.ts";
@@ -37,8 +36,6 @@ export interface DesktopQuitDeps {
     readonly restart: Pick<GatewayRestart, "cancelGatewayUnexpectedExitRestart">;
     readonly return: Pick<GatewayReturn, "settle">;
   };
-  /** Starts the system's own tools on Windows. */
-  readonly spawnProcess?: StartProcess;
 
   readonly dialog: Pick<DesktopQuitDialog, "showDesktopQuitConfirmation">;
   readonly windows: {
