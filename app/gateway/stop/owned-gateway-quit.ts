@@ -100,9 +100,7 @@ export class OwnedGatewayQuit {
       requestQuit: (remainingMs) => this.#requestQuit(child, remainingMs),
       legacyDrain: () =>
         this.#deps.platform === "win32"
-          ? this.#drainLegacyOnWindows(child, budget, () => {
-              hasCleanedUp = true;
-            })
+          ? this.#drainLegacyOnWindows(child, budget)
           : this.drainOwnedGatewayForLegacyQuit(child, "", true, true),
       waitForExit: (remainingMs) => stop.waitForGatewayProcessExit(child, remainingMs),
       terminate: () => {
@@ -232,11 +230,7 @@ export class OwnedGatewayQuit {
     return isStopped;
   }
 
-  async #drainLegacyOnWindows(
-    child: ChildProcess,
-    budget: DesktopQuitBudget,
-    onCleanup: () => void,
-  ): Promise<boolean> {
+  async #drainLegacyOnWindows(child: ChildProcess, budget: DesktopQuitBudget): Promise<boolean> {
     const { log, stop } = this.#deps;
     if (hasGatewayProcessExited(child)) return true;
     const request = await budget.cleanup(stop.requestOwnedGatewayShutdown(child, ""));
@@ -246,7 +240,6 @@ export class OwnedGatewayQuit {
       await budget.cleanup(stop.waitForGatewayProcessExit(child, budget.remainingCleanupMs));
     }
     if (hasGatewayProcessExited(child)) return true;
-    onCleanup();
     this.#deps.setAppExitPhase("terminating", "legacy Windows quit cleanup deadline reached");
     const termination = await budget.termination(this.terminateOwnedGatewayForQuit(child, budget));
     return termination.completed && termination.value;
