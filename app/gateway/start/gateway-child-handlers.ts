@@ -11,7 +11,7 @@ import type { GatewayTelemetry } from "../gateway-telemetry.ts";
 import type { GatewayProcessCleanup } from "../stop/process-tree-cleanup.ts";
 import type { GatewayLogFile } from "./gateway-log-file.ts";
 import { appendGatewayOutputTail, classifyGatewayExit, isGatewayPortLost } from "./gateway-output.ts";
-import type { GatewayRestart } from "./gateway-restart.ts";
+import type { GatewayReadyAuthority, GatewayRestart } from "./gateway-restart.ts";
 
 /** How long the streams may stay open after the exit. */
 const STREAMS_CLOSE_PATIENCE_MS = 2000;
@@ -165,26 +165,25 @@ export class GatewayChildHandlers {
     const told = classifyGatewayExit(message, this.#outputTail, this.#deps.applicationVersion);
     const failure = isAbnormal ? orDiskFull(told, profiles.userDataDir) : told;
     children.failures.set(this.#child, failure);
+    this.#answerEnd(failure, isAbnormal || isUnexpected, readyAuthority);
+  }
+
+  /** The current child has ended. A new one follows, on another port or as a restart, or the user is told. */
+  #answerEnd(failure: Error, isCrash: boolean, readyAuthority: GatewayReadyAuthority | null): void {
+    const { connection, restart, telemetry } = this.#deps;
+    const wasReady = readyAuthority !== null;
     telemetry.advanceGatewayStartTelemetry("spawn", "spawn_failed");
-    if (isGatewayPortLost(failure) && readyAuthority === null && !this.#deps.hasExplicitGatewayPort()) {
+    if (isGatewayPortLost(failure) && !wasReady && !this.#deps.hasExplicitGatewayPort()) {
       // The start goes on with the next port.
       return connection.transitionGatewayConnection({ status: "stopped", error: null });
     }
-    if (isAbnormal || isUnexpected) {
-      const isHandled = restart.scheduleGatewayUnexpectedExitRestart(
-        failure,
-        readyAuthority !== null,
-        readyAuthority,
-      );
-      if (isHandled) return;
-    } else {
-      restart.cancelGatewayUnexpectedExitRestart("Gateway exited normally", false);
-    }
+    if (!isCrash) restart.cancelGatewayUnexpectedExitRestart("Gateway exited normally", false);
+    else if (restart.scheduleGatewayUnexpectedExitRestart(failure, wasReady, readyAuthority)) return;
     this.#deps.publishTerminalGatewayExitError(failure);
   }
 
   #onError(error: Error): void {
-    const { children, cleanup, connection, exit, log, restart, telemetry } = this.#deps;
+    const { children, cleanup, connection, exit, log, restart } = this.#deps;
     const isCurrent = this.#isCurrent;
     if (this.#isSpawnConfirmed) {
       // A signal or message could not be delivered. Only the close says that a running child has ended.
@@ -198,9 +197,6 @@ export class GatewayChildHandlers {
     children.current = null;
     children.failures.set(this.#child, failure);
     if (exit.isQuitting) return connection.transitionGatewayConnection({ status: "stopped" });
-    telemetry.advanceGatewayStartTelemetry("spawn", "spawn_failed");
-    const wasReady = restart.takeReadyAuthority(this.#child) !== null;
-    if (restart.scheduleGatewayUnexpectedExitRestart(failure, wasReady)) return;
-    this.#deps.publishTerminalGatewayExitError(failure);
+    this.#answerEnd(failure, true, restart.takeReadyAuthority(this.#child));
   }
 }
