@@ -65,23 +65,8 @@ async function startLogin(account: CindervaultAccount): Promise<DesktopAccountSt
     // The user has signed out meanwhile.
     return account.snapshot();
   }
-  const [state, verifier] = [randomToken(), randomToken()];
-  const redirect = `http://127.0.0.1:${port}${CALLBACK_PATH}`;
-  const query = new URLSearchParams({
-    response_type: "code",
-    client_id: CLIENT,
-    redirect_uri: redirect,
-    state,
-    code_challenge: createHash("sha256").update(verifier).digest("base64url"),
-    code_challenge_method: "S256",
-    scope: SCOPES,
-    installation_id: installationId,
-  });
   const attempt: LoginAttempt = {
-    state,
-    verifier,
-    redirect,
-    url: `${service.origin}/api/oauth/authorize?${query}`,
+    ...questionFor(service.origin, port, installationId),
     server,
     cancelTimeout: clock.after(AUTHORIZATION_MS, () => timeOut(account)),
     epoch,
@@ -96,6 +81,27 @@ async function startLogin(account: CindervaultAccount): Promise<DesktopAccountSt
     if (signIn.attempt === attempt) account.publish({ errorCode: "ACCOUNT_BROWSER_UNAVAILABLE" });
   }
   return account.snapshot();
+}
+
+/** What the browser is sent to, and what its answer is checked with. */
+function questionFor(
+  origin: string,
+  port: number,
+  installationId: string,
+): Pick<LoginAttempt, "redirect" | "state" | "url" | "verifier"> {
+  const [state, verifier] = [randomToken(), randomToken()];
+  const redirect = `http://127.0.0.1:${port}${CALLBACK_PATH}`;
+  const query = new URLSearchParams({
+    response_type: "code",
+    client_id: CLIENT,
+    redirect_uri: redirect,
+    state,
+    code_challenge: createHash("sha256").update(verifier).digest("base64url"),
+    code_challenge_method: "S256",
+    scope: SCOPES,
+    installation_id: installationId,
+  });
+  return { state, verifier, redirect, url: `${origin}/api/oauth/authorize?${query}` };
 }
 
 function assertStorage({ deps, state }: CindervaultAccount): void {
