@@ -33,17 +33,14 @@ export class UpdateDownloads {
   /** Never fails; how it went stands in the state. */
   downloadDesktopUpdate(origin: DesktopUpdateDownloadOrigin): Promise<DesktopUpdateSnapshot> {
     const { gates, state } = this.#deps;
-    if (this.#flight) {
-      if (origin === "user") state.downloadOrigin = origin;
-      return this.#flight;
-    }
+    if (this.#flight) return this.#flight;
     const isWanted =
       origin === "user" ||
       (gates.desktopUpdateAutomaticDownloadSupported &&
         state.facts.status === "available" &&
         state.candidate !== null);
     if (!isWanted) return Promise.resolve(state.desktopUpdateSnapshot());
-    state.downloadOrigin = origin;
+    state.isDownloadWanted = true;
     this.#flight = this.#fly(origin);
     return this.#flight;
   }
@@ -56,7 +53,7 @@ export class UpdateDownloads {
       failures.showUpdateError(error);
     } finally {
       this.#flight = null;
-      state.downloadOrigin = null;
+      state.isDownloadWanted = false;
     }
     return state.desktopUpdateSnapshot();
   }

@@ -50,7 +50,7 @@ export class UpdateFailures {
   /** `before` is how things stood when the check began. If the user doesn't wait for it, everything is shown like that again. */
   showUpdateError(error: unknown, before?: UpdateMoment): void {
     const { state } = this.#deps;
-    const isAsked = this.#deps.consumeManualRequest() || state.downloadOrigin !== null;
+    const isAsked = this.#deps.consumeManualRequest() || state.isDownloadWanted;
     if (isAsked) {
       const errorCode = this.classify(error);
       this.publish(desktopUpdateErrorMessage(errorCode), errorCode);

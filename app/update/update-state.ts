@@ -54,8 +54,8 @@ export class UpdateState {
   #downloadedVersion: string | null = null;
   /** The release that was found. */
   candidate: UpdateCandidate | null = null;
-  /** Who has asked for the download that runs; null when none runs. */
-  downloadOrigin: DesktopUpdateDownloadOrigin | null = null;
+  /** A download was asked for, by the user or by a check, and has not ended yet. */
+  isDownloadWanted = false;
   /** Bytes arrive, or are about to. */
   updateDownloadInProgress = false;
   /** A Windows installer is being fetched, checked or shown. */
