@@ -97,7 +97,7 @@ async function ready(limits: Readonly<Record<number, number>> = {}, options: Mem
   await vi.waitFor(async () => expect(await state()).toMatchObject({ status: "downloaded" }), TIMES);
 }
 
-/** The n-th gateway serves, and everybody may write again. */
+/** Completes when the n-th gateway serves, and the profile can be written to again. */
 async function untilGatewayIsBack(count = 2) {
   await vi.waitFor(async () => {
     expect(await shell.ask("getGatewayStatus")).toMatchObject({ status: "ready" });

@@ -29,7 +29,7 @@ export class UpdateCheckScheduler {
     if (!this.#inFlight) this.#schedule(initialDelayMs);
   }
 
-  /** For good. A check that runs comes to its end. */
+  /** Stops for good. A check that runs still comes to its end. */
   stop(): void {
     this.#isStopped = true;
     this.#cancelTimer?.();

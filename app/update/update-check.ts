@@ -180,7 +180,7 @@ export class UpdateCheck {
       await installers.clearAfter(error);
       if (!this.#deps.mayGoOn()) return;
     }
-    // What was ready before has just turned out not to be.
+    // The installer that was ready before has just failed its check.
     const wasReady = isManualMode && before.facts.status === "downloaded";
     failures.showUpdateError(error, wasReady ? undefined : before);
   }

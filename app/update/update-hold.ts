@@ -78,7 +78,7 @@ export class UpdateHold {
     this.#report("writers_admission_closed");
   }
 
-  /** Completes when nobody writes any more. */
+  /** Completes when all writers have ended. */
   async waitForWriters(accountsSignal: AbortSignal, writersSignal?: AbortSignal): Promise<void> {
     await Promise.all([
       this.#deps.writers.waitForAtMost(0, writersSignal),
@@ -104,7 +104,7 @@ export class UpdateHold {
     } finally {
       gateway.stop.allowGracefulShutdownWhileQuitting = false;
     }
-    // While an update is applied, nobody else ends the tasks that a stopped gateway has left.
+    // While an update is applied, nothing else ends the tasks that a stopped gateway has left.
     await gateway.cleanup.confirmStoppedGatewayProcessScopes();
     return true;
   }
@@ -133,7 +133,7 @@ export class UpdateHold {
     const { exit, writers } = this.#deps;
     this.#accounts?.resume();
     if (this.#writers) writers.reopen(this.#writers);
-    // Before the phase: with its change the gateway may come back.
+    // This comes before the change of the phase, with which the gateway may come back.
     exit.updateApplying = false;
     exit.updateInstallHandoffReady = false;
     this.#deps.callOffExit("update handoff did not commit", this.#gateway !== null);

@@ -22,7 +22,7 @@ export type DesktopUpdateErrorCode =
   | "install_failed"
   | "source_unreachable";
 
-/** In place, by a full installer, or not at all. */
+/** How an update is installed: in place, by a full installer, or not at all. */
 export type DesktopUpdateInstallMode = "native" | "manual" | "unsupported";
 
 /** What every window sees of updates. */

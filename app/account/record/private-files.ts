@@ -15,8 +15,9 @@ export function hasCode(error: unknown, code: string): boolean {
 }
 
 /**
- * Whether only the user can get at an open file or folder. What came back from an archive, a stick or a cloud folder may have
- * lost its rights: those of others are taken away. Windows has no such owners and rights: a folder in the user's home is private.
+ * Whether only the user can get at an open file or folder. One that came back from an archive, a stick or a cloud folder may be
+ * open to others: then this takes their rights away. Windows has no such owners and rights: a folder in the user's home is
+ * private.
  */
 function makePrivate(file: number, platform: NodeJS.Platform): boolean {
   const stats = fstatSync(file);

@@ -6,7 +6,7 @@ import { type ConnectionOptions, connect, createSecureContext, type SecureContex
 import { Worker } from "node:worker_threads";
 import type { Application } from "../../platform/application.ts";
 
-/** For each way to the server, until it is ready for a request. */
+/** The limit for each way to the server, until it is ready for a request. */
 const CONNECTING_MS = 10_000;
 /** Long enough for a first packet that is lost, and sent again after a second. */
 const PATIENCE_MS = 2_000;

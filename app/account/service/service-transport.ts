@@ -10,7 +10,7 @@ interface ServiceRequest {
   readonly url: string;
   readonly headers: Readonly<Record<string, string>>;
   readonly body?: string | undefined;
-  /** Then the reply's body is empty. */
+  /** Leaves the reply's body out. */
   readonly ignoresBody: boolean;
   /** Ends the request, at whatever stage. */
   readonly signal: AbortSignal;

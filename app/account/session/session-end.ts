@@ -30,7 +30,7 @@ export function logout(account: CindervaultAccount): Promise<DesktopAccountState
       loginExpiresAt: null,
     });
 
-    // Without a marker, only the record keeps the session from coming back; without both, only its end at the service.
+    // Without the marker, only the record keeps the session from coming back. Without both, only its end at the service does.
     const outcomes = [await marker, await outcomeOf(record.persist())];
     if (!admission.isClosed) void retryRevocations(account);
     for (const outcome of outcomes) if (outcome.status === "rejected") throw outcome.reason;

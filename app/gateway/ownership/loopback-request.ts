@@ -32,7 +32,7 @@ export async function requestLoopback(
     headers: body ? { "Content-Type": "application/json", "Content-Length": body.length } : {},
     signal,
   });
-  // An abort after the answer's head raises the error again, where nobody waits for it any more.
+  // An abort after the answer's head raises the error once more, when nothing else listens for it.
   exchange.on("error", () => {});
   try {
     exchange.end(body);

@@ -13,7 +13,7 @@ export interface GatewayPause extends Disposable {
   stopOwnedGatewayAndWait(): Promise<void>;
   /** The gateway comes afterwards, also when there was none before. */
   mustReturn(): void;
-  /** Nobody waits for the gateway any more: it comes back only when the application is opened again. */
+  /** The gateway is not needed any more: it comes back only when the application is opened again. */
   stayAway(): void;
 }
 

@@ -175,7 +175,7 @@ export interface QuitConfirmationRequest {
   confirm(state: QuitActivityState): Promise<boolean>;
 }
 
-/** Lets one question stand at a time: who asks meanwhile gets the answer of the pending one. */
+/** Lets one question stand at a time: a request that comes meanwhile gets the same answer. */
 export class DesktopQuitConfirmation {
   #pending: Promise<boolean> | null = null;
 

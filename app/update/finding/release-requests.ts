@@ -45,7 +45,7 @@ export class ReleaseRequests {
     };
     const { desktopMonitoredFetch } = this.#deps.telemetry;
     return desktopMonitoredFetch(url, options, () => this.#follow(url, options)).catch((error: Error) => {
-      // "fetch failed" helps nobody who reads the log.
+      // The log needs the cause: the error itself only says "fetch failed".
       throw error.cause ?? error;
     });
   }

@@ -23,7 +23,7 @@ interface ReleaseNames {
   readonly version: string;
   readonly baseVersion: string;
   readonly prerelease: boolean;
-  /** Its page for people. */
+  /** The page of the release. */
   readonly releaseUrl: string;
 }
 

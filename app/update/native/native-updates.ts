@@ -29,7 +29,7 @@ export interface NativeUpdatesDeps extends UpdateReportsDeps {
   checkForUpdates(): Promise<void>;
 }
 
-/** In place of an id that would tell one installation from the others. Releases come to everybody at once. */
+/** Sent in place of an id that would tell one installation from the others. All users get a release at once. */
 const NOBODY = "00000000-0000-4000-8000-000000000000";
 
 /**

@@ -43,7 +43,7 @@ export function parseSha256SumsForAsset(contents: string, asset: string): string
   return digest;
 }
 
-/** What the release says about its installer: from the mirror, else from the code host. */
+/** The digest that the release gives for its installer: from the mirror, else from the code host. */
 export async function fetchCanonicalWindowsInstallerDigest(
   deps: InstallerChecksumDeps,
   candidate: UpdateCandidate,

@@ -46,7 +46,7 @@ export async function assertUnambiguousWindowsInstallation(
   if (folders.includes(null)) {
     throw unavailable("The Windows installation registry returned invalid information.");
   }
-  // With two of them the installer would choose, even when both name the same folder.
+  // With two installations, the installer would choose one, even when both name the same folder.
   if (folders.length !== 1 || folders[0] !== comparable(win32.dirname(executablePath))) {
     throw ambiguous("Use the installer wizard to select the Windows installation to update.");
   }
