@@ -30,7 +30,7 @@ export const outlineCells: typeof OutlineCells = () => {
       }
     }
     const rowOf = (cells: readonly (Element | OutlineElement)[]) => {
-      // Nothing comes after them that could slip.
+      // At the end of a row, the signs keep no cell in its column.
       const last = cells.findLastIndex((cell) => cell !== before);
       return Array.from(cells.slice(0, last + 1), (cell) => cell ?? nothing);
     };

@@ -26,7 +26,7 @@ export const outlineSilence: typeof OutlineSilence = (words) => {
     isSaidByControl: (element) => {
       const control = element instanceof HTMLLabelElement ? element.control : null;
       if (!control || control.matches("[aria-label], [aria-labelledby]")) return false;
-      // The page has drawn one of its own in its place.
+      // The page has drawn a control of its own in its place.
       if (words.isReplaced(control) || control.closest("[aria-hidden=true]")) return false;
       return control.checkVisibility({ opacityProperty: true, visibilityProperty: true });
     },
