@@ -44,7 +44,7 @@ export const browserPointerRenderer: typeof BrowserPointerRenderer = (payload) =
     opacity: "1",
     transition: `opacity ${FADE_MS}ms ease-out`,
   });
-  // A dialog may have opened above the cursor meanwhile. Nobody can ask, and the page may hear of every change.
+  // A dialog may have opened above the cursor. No script can ask for that, and the page may notice each time that the cursor is raised.
   const isFresh = Date.now() - Number(host.dataset.pointerRaised ?? 0) < RAISE_MS;
   if (!isFresh) {
     host.dataset.pointerRaised = String(Date.now());
@@ -52,7 +52,7 @@ export const browserPointerRenderer: typeof BrowserPointerRenderer = (payload) =
       host.hidePopover();
       host.showPopover();
     } catch {
-      // Then it lies below dialogs.
+      // Then the cursor lies below dialogs.
     }
   }
 

@@ -7,7 +7,7 @@ import type { holdInView as HoldInView } from "../in-page.js";
  */
 export const holdInView: typeof HoldInView = (element) => {
   const speeds = new Map<Animation, number>();
-  // At 0, the engine shows an animation as if there were none once the page pauses it, as many do under the mouse.
+  // With a speed of 0, the engine shows no animation at all once the page pauses it, as many pages do under the mouse.
   const still = 1e-12;
 
   // As the tree is shown. A form answers with its own fields: with one that is called parentNode, the way up would go round in circles.
@@ -42,7 +42,7 @@ export const holdInView: typeof HoldInView = (element) => {
   const hold = () => {
     const moving = endlessAnimations();
     if (moving.length + speeds.size === 0) return;
-    // What blinks or takes turns with others is away at times, and would stay away. So would what is held past the page's end.
+    // An element that blinks, or takes turns with others, would stay away if it were held now. So would one beyond the end of the page.
     if (!isInReach()) return release();
     for (const animation of moving) {
       speeds.set(animation, animation.playbackRate);
@@ -59,9 +59,9 @@ export const holdInView: typeof HoldInView = (element) => {
     (element as Element & { scrollIntoViewIfNeeded(): void }).scrollIntoViewIfNeeded();
   }
   hold();
-  // Some begin to move only under the mouse.
+  // Some elements begin to move only under the mouse.
   const watch = setInterval(hold, 50);
-  // A call that is cut off lets nothing go, and none takes longer.
+  // If the call is cut off, the answer is never called. No call takes longer than this.
   setTimeout(letGo, 60_000);
   return letGo;
 };

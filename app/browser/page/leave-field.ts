@@ -1,8 +1,8 @@
 import type { leaveField as LeaveField } from "../in-page.js";
 
 /**
- * The automation client waits for the button, which the form may enable only when its last field has lost the focus. But a menu closes
- * without the focus, and takes its other entries along.
+ * The automation client waits for the button, which the form may enable only when its last field has lost the focus. But a menu that
+ * loses the focus closes with all its entries, so only fields lose it here.
  */
 export const leaveField: typeof LeaveField = (button) => {
   if (!button.matches(":disabled, [aria-disabled=true]")) return;

@@ -1,14 +1,14 @@
 import type { ElementDescription, lookAtFrame as LookAtFrame } from "../in-page.js";
 
 /**
- * An outline of the frame's document, and the elements that the agent may name: controls first, then whatever else somebody could
- * click or drag, so that no text displaces them.
+ * An outline of the frame's document, and the elements that the agent may name: controls first, then what else can be clicked or
+ * dragged, so that no text displaces them.
  */
 export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
   const MAX_OF_A_KIND = 2400;
   const CURSOR = "[data-pellowmarsh-browser-pointer=true]";
   const FILLABLE = /^(text|email|password|tel|url|search|number|date|datetime-local|time|month|week)$/;
-  /** Newer code editors are written to over a line without width, and no attribute says that it can be. */
+  /** Newer code editors take their text through an element without width, and no attribute says that it can be written to. */
   const CODE = ".native-edit-context";
   const NATIVE = "a, button, input, textarea, select, summary, canvas, [contenteditable]";
   const words = make.elementWords();
@@ -45,7 +45,7 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
     const { bottom, left, right, top } = words.boxOf(element);
     return bottom > 0 && right > 0 && top < innerHeight && left < innerWidth;
   };
-  /** What hangs out of an empty box, like a banner, may be anywhere. */
+  /** A component without a size, like a banner, may show its content anywhere. */
   const mayShow = (host: Element) => {
     const { height, width } = words.boxOf(host);
     if (height && width) return isInView(host);
@@ -70,12 +70,12 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
       }
       visited++;
       if (element.matches(CURSOR)) continue;
-      // Long lists of components leave none for what stands below them, so those on the screen are entered in any case.
+      // Long lists of components may use the limit up for all that stands below them, so what is on the screen is entered in any case.
       if (element.shadowRoot && (shadowRoots < limits.maxShadowRoots || mayShow(element))) {
         shadowRoots++;
         walkers.push(walkerOf(element.shadowRoot));
       }
-      // Blocks come after all controls, and texts after the blocks: of those that no reference is left for, none is measured.
+      // Blocks come after all controls, and texts after the blocks. If no reference is left for them, they are not measured.
       const takesBlocks = controls.length < limits.maxRefs;
       const takesTexts = takesBlocks && found <= limits.maxRefs;
       const kinds = [
@@ -102,7 +102,7 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
     const { height, left, top, width } = lines.find((line) => line.width > 0) ?? words.boxOf(element);
     const root = element.getRootNode() as Document | ShadowRoot;
     let hit = root.elementFromPoint(left + width / 2, top + height / 2);
-    // A text in a slot counts as its component's.
+    // For a text in a slot, the engine names the component.
     if (root instanceof ShadowRoot && hit === root.host) return true;
     while (hit && hit !== element) hit = words.parentOf(hit);
     return hit !== null;
@@ -112,7 +112,7 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
     /^(button|checkbox|combobox|link|menuitem\w*|option|radio|searchbox|slider|spinbutton|switch|tab|textbox|treeitem)$/;
   const canBeUsed = (element: Element) =>
     element.matches(`${NATIVE}, :not([role])`) || WIDGET.test(words.roleOf(element)) || bringsHand(element);
-  /** Pages draw their own boxes and stars over those that they hide. */
+  /** Pages draw boxes and stars of their own over the inputs that they hide. */
   const isInReach = (element: Element) => element instanceof HTMLInputElement || isReached(element);
   /**
    * What can be used at once, what else is seen, and then what comes below, in the same order: so a page that has been scrolled can

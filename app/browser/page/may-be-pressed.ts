@@ -15,7 +15,7 @@ export const mayBePressed: typeof MayBePressed = (element) => {
     const focused = root.activeElement as HTMLInputElement | null;
     if (focused === pressed) return true;
     if (form && focused?.form === form && [pressed as HTMLInputElement, focused].some(sends)) return true;
-    // What the keyboard can't reach has the focus only in place of something else.
+    // An element that the keyboard can't reach has the focus only in place of what was clicked in it.
     if (focused) return losesFocus && focused.tabIndex < 0 && focused.contains(inner);
     if (!(root instanceof ShadowRoot)) return losesFocus;
     inner = root.host;

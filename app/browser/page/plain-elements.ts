@@ -16,7 +16,7 @@ export function findElements(this: Element): Element[] {
 }
 
 type Named = Element & {
-  /** As of the last snapshot, in the world where that has been taken. */
+  /** Set by the last snapshot, in the script world where that was taken. */
   __pellowmarshIsAnother?: () => boolean;
 };
 
@@ -39,8 +39,8 @@ export const describeElements: typeof declared.describeElements = (make, list: r
 };
 
 /**
- * Brings the element into view and waits until it stands still. Answers its centre and size, "gone" also when it stands for something else by now, or "unavailable" when
- * nobody could click it.
+ * Brings the element into view and waits until it stands still. Answers with its centre and size, with "gone" also when it stands for
+ * something else by now, or with "unavailable" when no click would reach it.
  */
 export async function findPlace(this: Named): Promise<declared.PlainPlace> {
   const isOurs = () => this.isConnected && this.ownerDocument === document;

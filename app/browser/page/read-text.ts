@@ -1,7 +1,7 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: what the user reads is what is rendered.
 import type { readElementText as ReadElementText } from "../in-page.js";
 
-/** The text of one element as the user reads it, or why nobody can. */
+/** The text of one element as the user reads it, or why it can't be read. */
 export const readElementText: typeof ReadElementText = (element, maxChars) => {
   const MAX_DESCENDANTS = 4096;
   const isHidden =
@@ -20,7 +20,7 @@ export const readElementText: typeof ReadElementText = (element, maxChars) => {
   if (!isControl) {
     const descendants = element.querySelectorAll("*");
     if (descendants.length > MAX_DESCENDANTS) return { refusal: "tooLarge" };
-    // The rendered text would have it too, though nobody sees it.
+    // The rendered text holds transparent parts too, though the user doesn't see them.
     const isTransparent = (child: Element) =>
       getComputedStyle(child).opacity === "0" &&
       child.getClientRects().length > 0 &&

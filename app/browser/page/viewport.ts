@@ -5,13 +5,13 @@ interface Ledger {
   readonly observer: MutationObserver;
   /** What has changed since the last look. */
   readonly changed: Set<Element>;
-  /** Elements that hide themselves, as far as they were met. */
+  /** Elements that had changed while they were hidden, and what is around them was not. */
   readonly hidden: WeakSet<Element>;
 }
 
 /** What the page shows now, and whether it has looked different since the last time. */
 export const observeViewport: typeof ObserveViewport = (cursorId) => {
-  /** One of more is surely seen. */
+  /** If more elements have changed, at least one of them is surely seen. */
   const MAX_CHANGED = 100;
   const world = globalThis as { __pellowmarshObservation?: Ledger };
 
@@ -20,7 +20,7 @@ export const observeViewport: typeof ObserveViewport = (cursorId) => {
     if (isCursor(target)) return false;
     return type !== "childList" || ![...addedNodes, ...removedNodes].every(isCursor);
   };
-  // Whoever asked at once whether it is seen would have the engine lay the page out again and again.
+  // To ask at once whether a change is seen would have the engine lay the page out again and again.
   const note = (changed: Set<Element>, records: readonly MutationRecord[]) => {
     for (const record of records) {
       if (changed.size > MAX_CHANGED) return;
@@ -41,7 +41,7 @@ export const observeViewport: typeof ObserveViewport = (cursorId) => {
   const isSeen = (element: Element | null): boolean => {
     // Styles change what others look like.
     if (!element || element.matches("html, head, style, link")) return true;
-    // It has no box of its own, but its children have.
+    // Such an element has no box of its own, but its children have.
     if (getComputedStyle(element).display === "contents") return isSeen(element.parentElement);
     return element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
   };

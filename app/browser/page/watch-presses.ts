@@ -4,7 +4,7 @@ import type { watchPresses as WatchPresses } from "../in-page.js";
 export const watchPresses: typeof WatchPresses = () => {
   const pressedAt = new WeakMap<EventTarget, number>();
   const remember = (target: EventTarget) => pressedAt.set(target, Date.now());
-  // They hold too much to be what was meant.
+  // These elements hold too much to be what was meant.
   const isMeant = (target: EventTarget) => target instanceof Element && !target.matches("html, body, form");
   addEventListener("click", (event) => event.composedPath().filter(isMeant).forEach(remember), true);
   addEventListener("submit", ({ target }) => target && remember(target), true);

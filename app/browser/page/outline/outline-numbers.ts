@@ -29,7 +29,7 @@ export const outlineNumbers: typeof OutlineNumbers = () => {
       const step = stepOf(item, name);
       count += step;
       known.set(item, step ? count : null);
-      // What stands in it may have gone on counting.
+      // A list inside of the item may have gone on counting.
       const inner = item.querySelector("li");
       if (inner?.parentElement && stepOf(inner, name) && startOf(inner.parentElement, name) === null)
         count = Number.NaN;
