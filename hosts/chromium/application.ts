@@ -60,7 +60,7 @@ export class ChromiumApplication extends KnownApplication implements Application
   /** The browser's windows are titled by their pages. */
   setName(): void {}
 
-  /** Always so: a development browser has no business in the keychain. */
+  /** Does nothing: the browser always runs with a mock keychain. */
   useMockKeychain(): void {}
 
   /** The browser may still be starting: whatever is asked of it meanwhile waits for it, and keeps its order. */
@@ -77,7 +77,7 @@ export class ChromiumApplication extends KnownApplication implements Application
 
   quit(): void {
     if (this.#isQuitting || this.#isAsking || this.#isEnding) return;
-    // Whoever leaves answers no question any more, and the application may be waiting for one.
+    // A user who quits answers no open question any more, and the application may be waiting for one.
     this.#deps.desk.cancelAll();
     this.#isAsking = true;
     const isRefused = refused(this.beforeQuit, {});
@@ -108,7 +108,7 @@ export class ChromiumApplication extends KnownApplication implements Application
   }
 
   async exitAfterEngine(status: number): Promise<never> {
-    // The windows go with the browser, and nobody is to be asked about that.
+    // The windows close with the browser. The application must hear nothing of that, and begin no quit.
     this.#isEnding = true;
     await this.#deps.browsers.close();
     this.#deps.exit(status);

@@ -12,7 +12,7 @@ import type { Words } from "./words.ts";
 export interface BoxesDeps extends SmallWindowsDeps {
   readonly desk: Desk;
   readonly words: Words;
-  /** A download that is still under way will put its file there. */
+  /** Whether a running download will put its file there. */
   isPromised(path: string): boolean;
 }
 
@@ -26,7 +26,7 @@ const BOX: Size = { width: 480, height: 190 };
 const CHOOSER: Size = { width: 620, height: 480 };
 
 /**
- * Everything that a person has to be asked: each question gets a small window over the one that it is about, else in the
+ * Everything that the user has to be asked. Each question gets a small window over the window that it is about, else in the
  * middle of the screen. It also lies on the desk, where a test or a developer may answer first.
  */
 export class Boxes {
@@ -36,7 +36,7 @@ export class Boxes {
     this.#deps = deps;
   }
 
-  /** Closing the box, also by the signal, is the answer of its `cancelButton`. */
+  /** When the box is closed, also by the signal, that counts as its `cancelButton`. */
   ask(
     over: AppWindow | null,
     question: Question & { readonly field?: string },
@@ -51,7 +51,7 @@ export class Boxes {
     });
   }
 
-  /** For what only has to be read. */
+  /** Shows something that only has to be read. */
   async tell(
     over: AppWindow | null,
     message: string,
@@ -62,7 +62,7 @@ export class Boxes {
     await this.ask(over, { kind, title: "Pellowmarsh", message, detail, ...button });
   }
 
-  /** Answers no path when the user has thought better of it. */
+  /** Answers no path when the user cancels. */
   choose(
     over: AppWindow | null,
     wish: Wish & { readonly title: string; readonly path: string },
@@ -95,7 +95,7 @@ export class Boxes {
     });
   }
 
-  /** `field` is what the path's field shall hold from then on, when it isn't what stands there. */
+  /** `field` is the new text of the path's field. With null, the field changes only if its text has ".." in it. */
   async #list(typed: string, wish: Wish, field: string | null = null): Promise<ToSmallWindow> {
     const { folder, name } = splitPath(typed);
     const hasSteps = /(^|[\\/])\.\.[\\/]/.test(typed);

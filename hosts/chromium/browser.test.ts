@@ -13,7 +13,7 @@ vi.mock("node:child_process", async (load) => {
 
 it("says that it can't be started where the system has no more room for a program", async () => {
   const profileDir = await mkdtemp(join(tmpdir(), "pellowmarsh-browser-"));
-  // So the system answers without a handle left: there is neither a process nor a pipe.
+  // This is how a start fails when the system has no handle left: there is neither a process nor a pipe.
   const child = new EventEmitter();
   vi.mocked(spawn).mockImplementationOnce(() => {
     process.nextTick(() => child.emit("error", new Error("spawn EMFILE")));

@@ -22,8 +22,8 @@ export interface BrowsersOptions {
 }
 
 /**
- * Where nobody looks, tests start a browser every few seconds. Each process less saves them the loading of the whole program;
- * on a screen, the windows should outlive a fault of the graphics card's driver.
+ * For a browser without a screen: tests start one every few seconds, and each process less saves them the loading of the whole
+ * program. On a screen, the windows should outlive a fault of the graphics card's driver.
  */
 const FEW_PROCESSES = ["--in-process-gpu", "--enable-features=NetworkServiceInProcess2"];
 
@@ -55,7 +55,7 @@ export class Browsers {
     this.#windows = this.#start("browser", "documents", this.#options.ended, async () => [
       `--proxy-server=http://127.0.0.1:${await mainStorage.proxy.port}`,
       "--no-startup-window",
-      // It also lives on after its last window, like the application.
+      // The browser lives on after its last window, like the application.
       "--keep-alive-for-test",
       ...(headless ? ["--headless"] : []),
       ...(devToolsPort === null ? [] : [`--remote-debugging-port=${devToolsPort}`]),
@@ -65,13 +65,16 @@ export class Browsers {
     this.#displays = extension.workAreas().then(this.#options.foundDisplays);
     this.#displays.catch(async (error: Error) => {
       const browser = await connection.catch(() => null);
-      // Its end is told elsewhere.
+      // The browser's end is told elsewhere.
       if (browser && !browser.browser.isClosed) this.#options.log(`Windows will have bars: ${error.message}`);
     });
     return this.#windows;
   }
 
-  /** A window with nothing but its page, in the browser's own storage or another one. It asks for the place once the displays are known. */
+  /**
+   * Opens a window with nothing but its page, in the browser's own storage or another one. `place` is called once the displays
+   * are known.
+   */
   async openWindow(place: () => Bounds, browserContextId?: string): Promise<Target> {
     const { windows } = this;
     const isAble = await this.#displays.then(
@@ -100,7 +103,7 @@ export class Browsers {
       return [
         "--headless",
         "--no-startup-window",
-        // It has no display, and its pictures would be blurred on a denser one.
+        // This browser has no display. Otherwise its pictures would be blurred on a denser one.
         `--force-device-scale-factor=${this.#options.density()}`,
         // Sites treat a browser that says it is automated as a robot. And this browser can't ask for a file's place: without
         // the call for it, pages download instead.
@@ -123,7 +126,8 @@ export class Browsers {
   }
 
   end(): void {
-    // It keeps nothing, and with pages it could stay for so long that the next start can't have its profile.
+    // The browser of the views keeps nothing. With pages, it could take so long to end that the next start can't have its
+    // profile.
     if (this.#views?.owners.size) this.#views.kill();
     else this.#views?.end();
     this.#windows?.end();
@@ -139,7 +143,7 @@ export class Browsers {
     const { chooseSavePath, headless, locale, log } = this.#options;
     return new Browser({
       profileDir: join(this.#folder(), name),
-      // For pages of strangers the application asks the user itself.
+      // When a page of a stranger has such a link, the application itself asks the user.
       keepsLinks: held === "everything",
       flags: async () => [
         `--ignore-certificate-errors-spki-list=${trusted.join()}`,

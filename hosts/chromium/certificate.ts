@@ -4,7 +4,7 @@ import { existsSync, readFileSync } from "node:fs";
 export interface Certificate {
   readonly key: string;
   readonly cert: string;
-  /** By this alone the browser knows it; no name and no authority stand behind it. */
+  /** The browser knows the certificate by this alone: no name and no authority stand behind it. */
   readonly fingerprint: string;
 }
 
@@ -35,8 +35,8 @@ export function makeCertificate(): Certificate {
 }
 
 /**
- * Which certificates of this computer's own servers Node.js was told to trust: the browser then has to trust them too. It
- * takes them at any site, so a company's authority, which sites on the net send along, is none of them.
+ * The certificates of this computer's own servers that Node.js was told to trust: the browser has to trust them, too. It accepts
+ * them at every site. So the authority of a company is left out, as any site on the net could send it along.
  */
 export function trustedFingerprints(file = process.env.NODE_EXTRA_CA_CERTS): string[] {
   // Node.js goes on without a file that is missing, and says so itself.

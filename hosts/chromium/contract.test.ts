@@ -19,7 +19,7 @@ describeHost("chromium", async () => {
     const asked = host.desk.waiting.find(({ buttons }) => buttons.some(({ label }) => label === decision));
     asked?.press(decision);
   };
-  // Nobody answers before the question is there.
+  // The answer must not come before the question's caller goes on.
   host.desk.changed.listen(() => setImmediate(answer));
   return {
     platform: host.platform,

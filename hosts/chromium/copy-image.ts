@@ -16,13 +16,13 @@ export async function copyImage(page: ChromiumPage, from: HostContext, x: number
 }
 
 /**
- * Answers whether it was a picture, and is copied now. An embedded page has a clipboard that nobody else sees, so the page of
- * its window does it, which shares that of the system.
+ * Answers whether this was a picture, and is copied now. An embedded page has a clipboard of its own. So the page of its window
+ * does the copying: that one shares the system's clipboard.
  */
 export async function copyPicture(page: ChromiumPage, base64: string): Promise<boolean> {
   const to = [...page.services.pages].find((other) => other === page.window?.page)?.topContext;
   if (!to) return false;
-  // In another window, or in none, the browser would refuse.
+  // Without this, the browser refuses while another window has the focus, or none.
   await to.session.send("Emulation.setFocusEmulationEnabled", { enabled: true });
   try {
     return await write(to, base64);

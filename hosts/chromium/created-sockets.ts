@@ -5,7 +5,10 @@ export interface CreatedSocket {
   readonly page: ChromiumPage;
 }
 
-/** The page's news may come a little later than the socket itself, and that of some workers never comes. */
+/**
+ * How long to wait for the page's news of a socket. It may come a little later than the connection, and from some workers it
+ * never comes.
+ */
 const PATIENCE = 200;
 
 /** The WebSockets that pages have just created: their connections do not tell whose they are. */
@@ -23,7 +26,7 @@ export class CreatedSockets {
     for (const socket of this.#created) if (socket.page === page) this.#created.delete(socket);
   }
 
-  /** Finds the socket behind a connection, once. Of an encrypted one, the address names no more than the server. */
+  /** Finds the socket behind a connection, once. For an encrypted connection, the address names only the server. */
   take(url: URL): Promise<CreatedSocket | null> {
     return new Promise((resolve) => {
       const end = (socket: CreatedSocket | null) => {

@@ -1,7 +1,7 @@
 import type { Desk } from "./desk.ts";
 import { SmallWindow, type SmallWindowsDeps } from "./small-window.ts";
 
-/** Opens the desk for a developer. Whoever closes it gives up on every question that is still open. */
+/** Opens the desk for a developer. When its window is closed, every open question is cancelled. */
 export function openDesk(deps: SmallWindowsDeps, desk: Desk): void {
   const show = () => window.tell({ kind: "desk", entries: desk.entries });
   const stop = desk.changed.listen(show);

@@ -7,7 +7,7 @@ export interface DeskQuestion {
   /** What a text field holds at first, for a path or an answer. */
   readonly field?: string;
   readonly buttons: readonly { readonly label: string; readonly isEnabled?: boolean }[];
-  /** The answer of somebody who gives none. */
+  /** The button that counts when the question is closed without an answer. */
   readonly cancelButton: number;
 }
 

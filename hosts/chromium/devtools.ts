@@ -5,7 +5,7 @@ import type { Browser } from "./browser.ts";
 import type { ChromiumPage } from "./page.ts";
 import type { Session } from "./protocol.ts";
 
-/** A thing that is dragged is dropped in place of the button's release. */
+/** The ends of a press: when something is dragged, a drop comes in place of the button's release. */
 const RELEASES = ["mouseReleased", "drop", "dragCancel"];
 
 /** A session of the shell's own beside the host's: neither hears the other's answers, both hear the page's events. */
@@ -85,7 +85,8 @@ export class ChromiumDevTools implements DevToolsChannel {
   #hear(session: Session, sessionId: string | null): void {
     let isOurs = false;
     session.all.listen(({ method, params }) => {
-      // A question of the application's own script travels as a dialog of the page, and is nobody else's affair.
+      // A question of the application's own script travels as a dialog of the page. The users of this channel must not hear of
+      // it.
       if (method === "Page.javascriptDialogOpening") {
         isOurs = (params as Protocol.Page.JavascriptDialogOpeningEvent).message.startsWith(
           this.#page.services.secret,

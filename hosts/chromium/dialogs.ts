@@ -44,7 +44,7 @@ export class ChromiumDialogs implements Dialogs {
     }: { readonly suggested: string; readonly filter?: FileFilter; readonly title?: string },
   ): Promise<string | null> {
     const { boxes, downloadsDir, words } = this.#deps;
-    // Not every home has one, and a place that is missing would only be refused.
+    // Not every home has such a folder, and a file in a missing one would only be refused.
     const folder = existsSync(downloadsDir) ? downloadsDir : homedir();
     const path = isAbsolute(suggested) ? suggested : join(folder, suggested);
     const wish = { wants: "save", endings: filter?.extensions ?? [] } as const;

@@ -50,18 +50,18 @@ export class ChromiumDownload implements DownloadItem {
     this.#stop();
   }
 
-  /** The application has had its say. Where it named no place, somebody else is asked for one. */
+  /** The application's rule has run. If it has named no place, the user is asked for one. */
   decided(askForPlace: () => Promise<string | null>): void {
     if (this.#isCancelled || this.savePath) return;
     this.#hasPlace = askForPlace().then((path) => {
       if (path === null) this.cancel();
       else this.savePath = path;
     });
-    // Heard when the file is there; it may never come.
+    // `#finish` meets this failure when the file has come, which may never happen.
     this.#hasPlace.catch(() => {});
   }
 
-  /** What the browser tells of it, and where it has put the file. */
+  /** What the browser tells of the download, and where it has put the file. */
   heard(news: Protocol.Browser.DownloadProgressEvent, file: string): void {
     this.receivedBytes = news.receivedBytes;
     this.totalBytes = news.totalBytes;
@@ -88,6 +88,6 @@ export class ChromiumDownload implements DownloadItem {
 }
 
 async function move(from: string, to: string): Promise<void> {
-  // Another disk wants a copy.
+  // To another disk, a file can only be copied.
   await rename(from, to).catch(() => copyFile(from, to));
 }

@@ -13,7 +13,7 @@ export interface DownloadsDeps {
   readonly frames: Frames;
   readonly storages: ChromiumStorages;
   readonly log: (text: string) => void;
-  /** Asks the user; null when they have thought better of it. */
+  /** Asks the user; null when they cancel. */
   readonly chooseSavePath: (
     window: AppWindow | null,
     suggested: string,
@@ -21,7 +21,7 @@ export interface DownloadsDeps {
   ) => Promise<string | null>;
 }
 
-/** Puts every download of a browser to the rules of its storage, and asks the user where they say nothing. */
+/** Asks the rules of its storage about every download, and the user for a place when the rules name none. */
 export class Downloads {
   readonly #browser: Browser;
   readonly #deps: DownloadsDeps;
@@ -57,7 +57,7 @@ export class Downloads {
       mimeType: document?.mimeType ?? /^data:([^;,]*)/i.exec(url)?.[1] ?? "",
     };
     const item = new ChromiumDownload(facts, log, () => {
-      // It may have ended just now.
+      // The download may have ended just now.
       session.send("Browser.cancelDownload", { guid, browserContextId }).catch(() => {});
     });
     this.#items.set(guid, item);

@@ -36,8 +36,8 @@ export class FileKeyEncryption implements Encryption {
   }
 
   /**
-   * Two processes may make the first key at once: the one that gets the name first wins. It is whole by then, because a full disk
-   * would otherwise leave an empty one behind for ever.
+   * Two processes may make the first key at once: the one that gets the name first wins. The key is written before it gets that
+   * name: otherwise, a full disk could leave an empty one behind for ever.
    */
   #key(): Buffer {
     const path = this.#path();

@@ -37,7 +37,7 @@ export class HostExtension {
   async openWindow(bounds: Bounds, browserContextId?: string): Promise<string> {
     const { x, y, width, height } = bounds;
     const { browser } = await this.#connection;
-    // A storage without any page has no worker. One that nobody sees is enough.
+    // A storage has a worker only while it has a page. A hidden one is enough.
     const first =
       browserContextId !== undefined &&
       (await browser.send("Target.createTarget", { url: "about:blank", browserContextId, hidden: true }));
@@ -51,7 +51,7 @@ export class HostExtension {
     try {
       return await this.#run<string>(script, browserContextId);
     } finally {
-      // The browser does not survive the end of a storage that still has it.
+      // The browser would crash if the storage ended while it still has this page.
       if (first) await browser.send("Target.closeTarget", first).catch(() => {});
     }
   }
@@ -106,7 +106,7 @@ export class HostExtension {
     const worker = this.#workers.get(context) ?? this.#start(context);
     this.#workers.set(context, worker);
     if (!(await worker).isClosed) return worker;
-    // The browser has ended it, and can start it again.
+    // The browser has ended the worker, and can start it again.
     if (this.#workers.get(context) === worker) this.#workers.delete(context);
     return this.#ready(context);
   }
@@ -166,7 +166,7 @@ async function attach(browser: Session, targetId: string, isOwnStorage: boolean)
     if (result.value) return session;
     browser.command("Target.detachFromTarget", { sessionId });
   } catch {
-    // It has gone meanwhile.
+    // The worker has gone meanwhile.
   }
   return null;
 }

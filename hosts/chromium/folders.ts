@@ -6,14 +6,14 @@ import type { ChooserCard, FolderEntry, Listing } from "./small-wire.ts";
 
 export interface Wish {
   readonly wants: ChooserCard["wants"];
-  /** Of the files to be listed, without their dots; all when there are none. */
+  /** The endings of the files to be listed, without their dots; all files when there are none. */
   readonly endings: readonly string[];
 }
 
-/** As many as anybody would look through. */
+/** The most entries that are listed. Nobody would look through more. */
 const MOST = 300;
 
-/** A typed path may begin with "~", the user's home; what begins nowhere begins there too. */
+/** A typed path may begin with "~", the user's home. A relative path begins there, too. */
 const fromHome = (text: string) => resolve(homedir(), text.replace(/^~(?=[\\/]|$)/, homedir()));
 const withEnd = (folder: string) => (folder.endsWith(sep) ? folder : folder + sep);
 
@@ -23,7 +23,7 @@ export function splitPath(text: string): { readonly folder: string; readonly nam
   return { folder: withEnd(fromHome(text.slice(0, cut))), name: text.slice(cut) };
 }
 
-/** Lists the folder of a typed path, as far as names begin like its last part. That of a new file narrows nothing. */
+/** Lists the folder of a typed path: only names that begin like the path's last part, unless that is the name of a new file. */
 export async function listFolder(text: string, { wants, endings }: Wish): Promise<Listing> {
   const { folder, name: start } = splitPath(text);
   const isWanted = ({ name, isFolder }: FolderEntry) => {
@@ -47,7 +47,7 @@ export type Choice =
   | { readonly is: "folder"; readonly path: string }
   | { readonly is: "missing" | "no folder" | "there already" | "too long"; readonly path: string };
 
-/** What becomes of the paths that somebody has chosen. `isPromised` knows where a file will be soon. */
+/** What becomes of the paths that the user has chosen. `isPromised` knows where a file will be soon. */
 export async function judgeChoice(
   typed: readonly string[],
   { wants, endings }: Wish,

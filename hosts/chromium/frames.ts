@@ -9,7 +9,7 @@ export class ChromiumFrame implements Frame {
   readonly page: ChromiumPage;
   readonly parent: ChromiumFrame | null;
   isGone = false;
-  /** What led to its latest document, or leads to the next one, in the browser's words. */
+  /** The browser's word for the latest navigation of the frame, such as "reload". */
   navigationType = "";
   /** The browser's name for the load that has brought its document. */
   loaderId: string | undefined;
@@ -38,8 +38,8 @@ export class ChromiumFrame implements Frame {
   }
 
   /**
-   * As browsers count it: whatever a page does within five seconds is the user's doing. A frame without a document of its own is
-   * a tool of the page around it.
+   * As browsers count it: what a page does within five seconds after a press is the user's doing. A frame without a document of
+   * its own is a tool of the page around it, and counts like that one.
    */
   get hasUserGesture(): boolean {
     if (performance.now() - this.pressedAt < 5000) return true;

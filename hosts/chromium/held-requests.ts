@@ -8,7 +8,7 @@ import { PROXY_USER } from "./storage-proxy.ts";
 
 const DOCUMENTS = [{ urlPattern: "*", resourceType: "Document" }] as const;
 const WEB = ["http://*", "https://*"];
-/** Other people's pages need it all: a request that is not held and meets a question for a password waits for ever. */
+/** For other people's pages, every request is held: one that isn't would wait for ever when its server asks for a password. */
 const EVERYTHING = [
   ...DOCUMENTS,
   ...WEB.map((urlPattern) => ({ urlPattern })),
@@ -65,7 +65,8 @@ export class HeldRequests {
     if (errorReason) await session.send("Fetch.failRequest", { requestId, errorReason });
     else {
       const sender = this.#frames.find(frameId)?.url ?? this.#browser.scriptOf(frameId) ?? "";
-      // Told its own address once more, the browser names the sender's origin, without which the other server refuses.
+      // When the browser is told the same address once more, it names the sender's origin. Without that, the other server
+      // refuses.
       const leavesOrigin = this.#storageOf(frameId)?.requests.leavesOrigin(requestId, sender) === true;
       const url = leavesOrigin ? request.url : undefined;
       await session.send("Fetch.continueRequest", { requestId, url, ...form });
@@ -78,7 +79,7 @@ export class HeldRequests {
     // The browser wants a picture for its tab strip. No page has asked for it, and the released host never does.
     if (resourceType === "Other" && /^image\//.test(request.headers.Accept ?? "")) return "Aborted";
     const frame = this.#frames.find(frameId);
-    // Without the second, it is a download.
+    // Without a `networkId`, the request is that of a download.
     if (frame && resourceType === "Document" && networkId !== undefined) {
       if (frame.page.sentForms.isSentAgain(frame.navigationType, request)) {
         frame.page.navigations.failed(networkId, "ERR_CACHE_MISS");
@@ -89,7 +90,7 @@ export class HeldRequests {
     }
     const { protocol, hostname } = new URL(request.url);
     if (!/^https?:$/.test(protocol) || schemeOfHost(hostname)) return null;
-    // The proxy asks about what nobody here seems to have sent.
+    // A request whose sender is unknown here may go on: the proxy asks about it.
     const isAllowed = (await this.#storageOf(frameId)?.requests.mayGo(shown, frame)) ?? true;
     return isAllowed ? null : "BlockedByClient";
   }
@@ -108,7 +109,10 @@ export class HeldRequests {
     await session.send("Fetch.continueResponse", { requestId, responseCode, responseHeaders });
   }
 
-  /** A redirect that leaves the web brings no other request that could be held. Answers whether it is refused. */
+  /**
+   * After a redirect to an address outside the web, no further request comes that could be held. So this asks about it now.
+   * Answers whether it is refused.
+   */
   #isLedAstray({ frameId, networkId, request, resourceType, ...answer }: Protocol.Fetch.RequestPausedEvent) {
     const { responseHeaders = [], responseStatusCode: status = 0 } = answer;
     const frame = this.#frames.find(frameId);
@@ -135,7 +139,7 @@ export class HeldRequests {
     }
   }
 
-  /** Workers and pages that nobody has taken over yet have no frame here, but a place in the browser. */
+  /** Workers, and pages that the host has not taken over yet, have no frame here. Their browser context tells the storage. */
   #storageOf(id: string): ChromiumStorage | null {
     return this.#frames.find(id)?.page.storage ?? this.#storages.ofContext(this.#browser.contextOf(id));
   }

@@ -50,7 +50,7 @@ async function openWindow() {
   return window;
 }
 
-/** So far from the window's left and upper edge. */
+/** `margin` is the distance from the window's left and upper edge. */
 async function showView(window: AppWindow, storage: Storage, margin: number): Promise<View> {
   const view = host.platform.views.createView({ ...PAGE, storage });
   view.bounds = { x: margin, y: margin, width: 300, height: 200 };
@@ -180,7 +180,7 @@ test("a window tells when the user takes it out of the full screen", async () =>
   const window = (await openWindow()) as ChromiumWindow;
   const changes: string[] = [];
   window.changed.listen((change) => changes.push(change));
-  // It may have been larger than the screen.
+  // The window may have been larger than the screen.
   window.bounds = { x: 0, y: 0, width: 1500, height: 900 };
   await until(async () => (await window.page.runScript("innerWidth")) === 1500);
   window.setFullScreen(true);
@@ -241,7 +241,7 @@ test("an embedded view is drawn into its window, and takes clicks, keys and anot
   );
   const window = await openWindow();
   const view = await showView(window, storage, 100);
-  // Sites would lay themselves out for touch.
+  // Otherwise sites would lay themselves out for touch.
   expect(await view.page.runScript("matchMedia('(hover) and (pointer: fine)').matches")).toBe(true);
 
   const { devTools } = window.page;
@@ -267,13 +267,13 @@ test("an embedded view is drawn into its window, and takes clicks, keys and anot
   await until(async () => (await written()) === "a");
   expect(window.page.isFocused).toBe(false);
 
-  // The browser behind it has shortcuts too, and would open a tab that nobody sees.
+  // The browser behind the view has shortcuts, too, and would open a tab that nobody sees.
   await view.page.runScript("onkeydown = ({ key }) => { document.title = key }; 0");
   const newTab = { key: "t", code: "KeyT", windowsVirtualKeyCode: 84, modifiers: 2 };
   await devTools.send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...newTab });
   await until(() => view.page.title === "t");
 
-  // The application hides what is in a window that is away.
+  // The application hides the views of a window that is away.
   window.hide();
   view.isVisible = false;
   await until(() => !view.page.isFocused);
@@ -283,7 +283,7 @@ test("an embedded view is drawn into its window, and takes clicks, keys and anot
   await type("a");
   await until(async () => (await written()) === "aa");
 
-  // Who writes elsewhere in the window meanwhile goes on there.
+  // A user who writes elsewhere in the window meanwhile goes on there.
   window.hide();
   view.isVisible = false;
   await until(() => !view.page.isFocused);
@@ -304,7 +304,7 @@ test("an embedded view is drawn into its window, and takes clicks, keys and anot
   view.page.zoom = 1.5;
   await until(async () => (await window.page.runScript("innerWidth")) === 480);
   await view.page.runScript("field.blur()");
-  // Nobody says when the zoom is there. Until then these places are beside the field.
+  // No event tells when the zoom has changed. Until then, these places are beside the field.
   await until(async () => {
     await click((100 + 60 * 1.5) / 1.25, (100 + 50 * 1.5) / 1.25);
     return (await view.page.runScript("document.activeElement.id")) === "field";
@@ -351,7 +351,7 @@ test("the mouse's back button leaves the window where it is, and goes back in th
   await wait(300);
   expect(window.page.url).toBe(`${HOME}chat`);
 
-  // The keys for it work there, too.
+  // The keys for back and forward work there, too.
   view.page.focus();
   await until(() => view.page.isFocused);
   const forward = { key: "ArrowRight", code: "ArrowRight", windowsVirtualKeyCode: 39, modifiers: 1 };
@@ -463,12 +463,12 @@ test("the user drags over an embedded view: words, a slider, a thing from one pl
   await drag([1, 10], [62, 10]);
   await until(async () => (await inView("String(getSelection())")) === "words");
 
-  // Whatever was open under it closes when it leaves the view.
+  // What has opened under the mouse closes when the mouse leaves the view.
   expect(await inView("document.querySelector('p').matches(':hover')")).toBe(true);
   await devTools.send("Input.dispatchMouseEvent", { type: "mouseMoved", x: 50, y: 50 });
   await until(async () => (await inView("document.querySelector('p').matches(':hover')")) === false);
 
-  // Their mouse passes by while the agent drags.
+  // The user's mouse passes by while the agent drags.
   await inView("heard = [], addEventListener('mousemove', ({ buttons }) => heard.push(buttons)), 0");
   view.page.devTools.attach("1.3");
   const agent = (type: string, x: number) =>
@@ -549,7 +549,7 @@ test("a picture of an embedded page can be pasted there and in its window", asyn
     async () => (await window.page.runScript("document.activeElement.localName")) === "pellowmarsh-views",
   );
 
-  // A site's own button copies one after some text of the window, which must not come out of the clipboard again.
+  // A site's own button copies a picture after the window has copied a text. That text must not be pasted any more.
   clipboard.copyText("older");
   await until(async () => (await window.page.runScript("navigator.clipboard.readText()")) === "older");
   await view.page.runScript(`new OffscreenCanvas(70, 10).getContext("2d").canvas.convertToBlob()
@@ -572,7 +572,7 @@ test("text travels between an embedded page and the system's clipboard, by key a
   const view = await showView(window, storage, 0);
   await view.page.runScript("field.select()");
   view.page.focus();
-  // The window's page gives the keyboard on in its own time, and a key could come before that.
+  // The window's page passes the keyboard on a little later, and a key could come before that.
   await until(
     async () => (await window.page.runScript("document.activeElement.localName")) === "pellowmarsh-views",
   );
@@ -667,7 +667,7 @@ test("the user chooses options and files of an embedded page in its window, and 
   expect(asked()).toEqual(["Cork,By the sea,Hull,Kiel"]);
   host.desk.waiting[0]?.press("Kiel");
   await until(async () => (await view.page.runScript("list.value")) === "Kiel");
-  // Nothing that the page could take for the user's wish to leave the dialog.
+  // No key, which the page could take for the user's wish to leave the dialog.
   expect(await view.page.runScript("[dialog.open, ...heard]")).toEqual([true, "input", "change"]);
 
   const path = join(folder, "notes.txt");
@@ -713,7 +713,7 @@ test("alerts of an embedded page can be answered by somebody else, and refused o
   await until(() => shown().includes("Block further dialogs"));
   host.desk.waiting[0]?.press("Block further dialogs");
   await alerts;
-  // Once something has been blocked, and only once.
+  // The notice comes once something has been blocked, and only once.
   expect(host.desk.waiting.map(({ text }) => text)).toEqual(["Enough of this page"]);
   host.desk.waiting[0]?.press("OK");
 
@@ -804,7 +804,7 @@ test("a hidden view rests, unless the application wants it awake", async () => {
   await wait(500);
   await until(async () => (await framesWithin(100)) > 0);
 
-  // The browser shows a popup in front of its opener, which is the one that the user sees here.
+  // The browser puts a popup in front of its opener. Here, the user sees the opener.
   view.bounds = { x: 0, y: 0, width: 300, height: 200 };
   view.isVisible = true;
   const popups: View[] = [];
@@ -816,7 +816,7 @@ test("a hidden view rests, unless the application wants it awake", async () => {
   await page.runScript(`open("/popup", "_blank"); 0`);
   await until(() => popups[0]?.page.title === "Restful" && popups[0]?.page.isLoading === false);
   await until(async () => (await framesWithin(100)) > 0);
-  // Also when it has come to rest since the last one.
+  // This works also when the popup has come to rest since the last picture.
   for (const pause of [0, 300, 300]) {
     await wait(pause);
     expect(await popups[0]?.page.capture()).toMatchObject({ width: 300, height: 200 });

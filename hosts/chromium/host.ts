@@ -35,7 +35,7 @@ export interface ChromiumOptions {
   /** Another system's name, to try its branches; the browser stays where it is. */
   readonly platform?: NodeJS.Platform;
   readonly arch?: string;
-  /** Without windows on a screen; so by itself where there is no display. */
+  /** Shows no windows on a screen. This is the default where there is no display. */
   readonly headless?: boolean;
   /** Opens the desk's window beside the application's own. */
   readonly desk?: boolean;
@@ -117,7 +117,7 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
         console.error(error.message);
         hasFailed = true;
         for (const page of [...services.pages]) page.ended();
-        // Nobody can be asked any more, so the application leaves as it does after a signal.
+        // The user can't be asked any more, so the application leaves as it does after a signal.
         if (!process.emit("SIGTERM", "SIGTERM")) application.quit();
       },
     },
@@ -135,7 +135,7 @@ export function createChromiumPlatform(options: ChromiumOptions = {}): ChromiumH
     hasStarted = true;
     browsers.windows.extension.turnedTo.listen((page) => windows.turnedTo(page));
     if (!options.desk) return;
-    // Else the application's window would cover it.
+    // Opened earlier, the desk would lie behind the application's window.
     const stop = windows.shown.listen(() => {
       stop();
       openDesk(small, desk);

@@ -12,7 +12,7 @@ export class PassingKeys {
 
   /** Resolves when the page has every key that it had been sent before. */
   async taken(session: Session): Promise<void> {
-    // What the page's script has told the host before this answer has arrived before it.
+    // When this is answered, everything has arrived that the page's script had told the host before.
     await session.send("Runtime.evaluate", { expression: "0" });
     await Promise.all(this.#keys);
   }
@@ -36,7 +36,8 @@ export async function sendKey(
     location: press.location,
     autoRepeat: press.repeat,
     windowsVirtualKeyCode: press.keyCode,
-    // With it, the browser's own shortcuts take the key as well. Most of them open what nobody sees behind an embedded page.
+    // With a native code, the browser's own shortcuts take the key as well. Behind an embedded page, most of them would open
+    // something that nobody sees.
     nativeVirtualKeyCode: isResent || isForTab(press) ? press.keyCode : undefined,
     modifiers: (press.alt ? 1 : 0) | (press.control ? 2 : 0) | (press.meta ? 4 : 0) | (press.shift ? 8 : 0),
     text,

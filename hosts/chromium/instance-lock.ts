@@ -26,7 +26,7 @@ const LOCK = /^instance-(\d+)\.lock$/;
 const LAUNCH = /^launch-.*\.json$/;
 
 /**
- * One holder for each folder. Locks are numbered files that name their process, and the highest counts. Whoever finds its
+ * One holder for each folder. Locks are numbered files that name their process, and the highest counts. A launch that finds this
  * process dead makes the next number; the file system lets only one succeed. So a lock never has to be taken away.
  */
 export class InstanceLock implements Instance {
@@ -106,13 +106,14 @@ function takeLock(folder: string): boolean {
     } finally {
       rmSync(part, { force: true });
     }
-    // Somebody who had seen the folder long ago may have made a number that was already past.
+    // This process may have read the folder long ago. Then its number is past by now, and another process may hold a higher one.
     if (highestLock(folder) !== own) {
       rmSync(lockPath(folder, own), { force: true });
       continue;
     }
     for (const older of locksIn(folder)) if (older < own) rmSync(lockPath(folder, older), { force: true });
-    // Another program may soon have this process's id. Not a moment earlier: until then the gateway may still live.
+    // Another program may soon have this process's id, so the lock itself says that it is free. It must not say so any earlier:
+    // until this moment, the gateway may still live.
     process.once("exit", () => writeGone(lockPath(folder, own)));
     return true;
   }
@@ -123,7 +124,7 @@ function writeGone(path: string): void {
     // Where the user has deleted everything, there is no lock to write to, and none must come back.
     if (existsSync(path)) writeFileSync(path, "gone");
   } catch {
-    // Then the process's end has to do.
+    // The lock is free all the same once the process has ended.
   }
 }
 
@@ -131,7 +132,7 @@ function isHeld(path: string): boolean {
   try {
     return isRunning(readFileSync(path, "utf8"));
   } catch {
-    // It was past, and has just been cleared away.
+    // The lock was past, and has just been cleared away.
     return false;
   }
 }

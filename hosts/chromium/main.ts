@@ -50,7 +50,8 @@ const { platform } = createChromiumPlatform({
   devToolsPort: port ? Number(port) : undefined,
   startAgain: () => {
     const wish = Number(process.env.PELLOWMARSH_START_AGAIN_STATUS);
-    // Whoever has started us may have started more, which would end with this process.
+    // The command that has started us may have started more programs, and ends them with this process. So it is the one to start
+    // the application again.
     if (wish) {
       process.once("exit", () => {
         process.exitCode = wish;
@@ -60,7 +61,7 @@ const { platform } = createChromiumPlatform({
     const env = { ...process.env, PELLOWMARSH_START_TIME: String(Date.now()) };
     spawn(process.execPath, commandLine, { stdio: "inherit", env }).unref();
   },
-  // Unlike a write, it does no harm when the terminal has gone.
+  // Unlike a write to the stream, this does no harm when the terminal has gone.
   log: (text) => console.error(text),
 });
 

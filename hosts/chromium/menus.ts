@@ -92,7 +92,7 @@ export class ChromiumMenus implements Menus {
     const stops = [
       this.#deps.desk.ask(describe("Menu", choices), async (button) => {
         remove();
-        // Until it is closed, it would take what a command types.
+        // Until the menu is closed, it would take the keys that a command types.
         await window.page.runScript("0").catch(() => {});
         choices[button]?.run();
       }),

@@ -59,7 +59,7 @@ export class NavigationGuard {
     return this.#ask(frame, addressToShell(browserUrl), isRedirect, isRedirect ? null : this.#initiator);
   }
 
-  /** The browser can only be told to get a document. Its request becomes that of the form on its way. */
+  /** The host can only tell the browser to get a document. On its way, that request becomes the one that sends the form. */
   formFor({ url, headers }: Protocol.Network.Request) {
     const own = [...this.#ownLoads].find((load) => load.form && load.url === withoutFragment(url));
     if (!own?.form) return null;
@@ -88,7 +88,7 @@ export class NavigationGuard {
     if (url !== "" && !HELD.test(url) && !/^(about|javascript):/i.test(url)) {
       mayLeave = this.#ask(frame, url, false, initiator);
       if (OWN_SCHEME.test(url)) {
-        // Begun now, it would be cancelled by the navigation that is still under way.
+        // If this load began now, the navigation that is still under way would cancel it.
         this.#next = mayLeave ? { frame, url: addressToBrowser(url) } : null;
         mayLeave = false;
       }

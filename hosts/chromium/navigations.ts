@@ -46,7 +46,7 @@ export class Navigations {
     const ended = new Promise<void>((resolve, reject) => {
       end = (error) => (error ? reject(error) : resolve());
     });
-    // Only loads of the application have somebody who waits.
+    // Only a load of the application has a caller that waits for it.
     ended.catch(() => {});
     const step: Step = { loaderId, frame, url, ended, end, state: "under way", status: -1, isShown: false };
     this.#forgetOld();
@@ -64,7 +64,8 @@ export class Navigations {
   failed(loaderId: string, code: string): void {
     const step = this.#steps.get(loaderId);
     if (!step || step.state === "ended") return;
-    // Whoever hears of it may go back at once, and must not be overtaken by that page.
+    // The failure is told when the browser's own page has come: a listener may go back at once, and that page must not come after
+    // it.
     if (code !== "ERR_ABORTED" && step.state === "under way" && !step.frame.parent) step.code ??= code;
     else this.#fail(step, code);
   }
@@ -84,7 +85,7 @@ export class Navigations {
     }
     if (step) step.state = "committed";
     this.#news.committed(frame.url, step?.status ?? -1, frame);
-    // Of frames inside the page nobody waits for more.
+    // For a frame inside the page, nothing more is awaited.
     if (!isTop && step) step.state = "ended";
   }
 
@@ -149,7 +150,7 @@ export class Navigations {
   }
 
   #fail(step: Step, code: string): void {
-    // What breaks off a document that is there is told of the address where that is by now.
+    // When a document that has already come is broken off, the failure names the address where it is by now.
     const isOfDocument = step.state === "committed" && code !== "ERR_ABORTED";
     const url = isOfDocument ? step.frame.url : step.url;
     step.state = "ended";

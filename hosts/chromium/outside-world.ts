@@ -69,7 +69,7 @@ export class OutsideWorld implements Clipboard, FileManager {
     void this.#hand([...revealCommands(path), openCommand(dirname(path))], path);
   }
 
-  /** Whoever cannot be shown something is told where it is. */
+  /** When no program can show something, the user is told where it is. */
   async #hand(commands: readonly Command[], what: string): Promise<void> {
     const { boxes, headless, windows, words } = this.#deps;
     if (headless || (await runFirst(commands))) return;

@@ -13,7 +13,7 @@ export class PageDialogs {
   /** The application waits to hear whether the page is left. */
   #tellLeaving: ((leaves: boolean) => void) | null = null;
   #count = 0;
-  /** The user has blocked the others of this document. */
+  /** The user has blocked all further dialogs of this document. */
   #hasEnough = false;
   #hasTold = false;
   #isContinued = false;
@@ -48,7 +48,7 @@ export class PageDialogs {
     );
   }
 
-  /** Whoever answered: the user, the desk, or a DevTools client. */
+  /** The dialog has been answered, by the user, on the desk, or by a DevTools client. */
   closed(isAccepted: boolean): void {
     this.isOpen = false;
     this.withdraw();
@@ -61,13 +61,13 @@ export class PageDialogs {
     this.#tellLeaving = null;
   }
 
-  /** Takes the question away from the user. The page waits on, for somebody else's answer. */
+  /** Takes the question away from the user. The page still waits, for the answer of a DevTools client. */
   withdraw(): void {
     this.#open.abort();
     this.#open = new AbortController();
   }
 
-  /** The page has another document. With one that it loads by itself it would get around what the user has blocked. */
+  /** The page has another document. If the page has loaded it by itself, the user's decision to block dialogs still holds. */
   hasDocument(isByItself: boolean): void {
     this.#isContinued = isByItself;
     if (!isByItself) this.#beginAgain();
@@ -84,7 +84,7 @@ export class PageDialogs {
     this.#hasEnough = this.#hasTold = false;
   }
 
-  /** Once, or the page would go on with that instead. */
+  /** Tells the user only once. Otherwise the page could go on with this notice in place of its dialogs. */
   #tellOfBlocked(): void {
     const { options, services, window } = this.#page;
     if (this.#hasTold || typeof options.dialogs !== "object") return;
@@ -126,7 +126,7 @@ export class PageDialogs {
     });
   }
 
-  /** The browser shows a window's alerts by itself. Those of a view nobody would see. */
+  /** The browser itself shows the alerts of a window. Those of a view would be seen by nobody, so they get a box. */
   #ask(
     dialog: Protocol.Page.JavascriptDialogOpeningEvent,
     block: readonly string[],

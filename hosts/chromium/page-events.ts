@@ -45,7 +45,8 @@ export function watchSession(page: ChromiumPage, session: Session): void {
   session.on("Target.attachedToTarget", ({ sessionId, targetInfo: { targetId }, waitingForDebugger }) => {
     guard.hasOwnSession(sessionId, targetId);
     if (waitingForDebugger) return;
-    // The browser doesn't hold what has come with the page around it, and that may have stopped before anybody listens.
+    // The browser doesn't hold a frame that has come together with the page around it. Such a frame may have stopped loading
+    // before the host listens.
     const inner = session.other(sessionId);
     inner
       .send("Page.enable")
@@ -63,7 +64,7 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     history.settle();
     guard.started(frame);
     navigations.started(loaderId, addressToShell(url), frame);
-    // A page that answers nothing yet doesn't tell of it by itself.
+    // While a page answers nothing yet, the browser doesn't tell that it is loading.
     if (page.isWaiting) page.setLoading(frameId, true);
   });
   session.on("Page.frameNavigated", ({ frame: shown }) => {
@@ -78,7 +79,7 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     page.storage.permissions.left(frame);
     if (!frame.parent) history.moved(unreachableUrl ?? url + urlFragment);
     const tell = () => navigations.committed(loaderId, frame, unreachableUrl ?? null);
-    // Whoever hears of a failure may want to go back.
+    // A listener that hears of the failure may want to go back.
     if (unreachableUrl !== undefined && !frame.parent) history.whenKnown(tell);
     else tell();
   });
@@ -140,7 +141,7 @@ export function followRequests(page: ChromiumPage, session: Session): void {
 
 /** Only the page's own session tells these two; frames in other processes have their own. */
 export function watchTopSession(page: ChromiumPage, session: Session): void {
-  // Nobody is told of the progress of the browser's own page, in place of one that failed.
+  // The application hears nothing of the browser's own page, which comes in place of one that failed.
   const showsError = () => page.url.startsWith("chrome-error:");
   session.on("Page.domContentEventFired", () => {
     if (!showsError()) page.documentReady.raise();

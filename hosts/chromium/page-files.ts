@@ -33,7 +33,7 @@ async function choose(
   session: Session,
   { backendNodeId, frameId, mode }: Protocol.Page.FileChooserOpenedEvent,
 ): Promise<void> {
-  // Other ways to open a file are not answered by this.
+  // Without a field, the page has opened the chooser in another way, which can't be answered here.
   if (backendNodeId === undefined) return;
   // In the host's own world, where no script of the page answers.
   const executionContextId = page.target.contextOf(frameId)?.id;
@@ -56,7 +56,9 @@ async function choose(
   else await session.send("DOM.setFileInputFiles", { files: [...files], objectId });
 }
 
-/** None, which is all, unless the page names nothing but endings. */
+/**
+ * The endings of the files that may be chosen. There are none, which means all files, unless the page names nothing but endings.
+ */
 function endingsOf(accept: string): readonly string[] {
   const parts = accept
     .toLowerCase()

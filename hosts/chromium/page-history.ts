@@ -33,7 +33,10 @@ export class PageHistory {
     return this.#entries[this.#index + steps];
   }
 
-  /** The document to which so many steps lead now. They count from where a step under way leads, which only the browser knows. */
+  /**
+   * The document to which this many steps lead. If another step is still under way, they count from where that one leads, which
+   * only the browser knows.
+   */
   async ahead(steps: number): Promise<Entry | undefined> {
     await new Promise<void>((resolve) => this.whenKnown(resolve));
     const { session } = await this.#target.ready;
@@ -53,7 +56,7 @@ export class PageHistory {
     else act();
   }
 
-  /** The page goes on. Nothing of that may be told before what has waited. */
+  /** The page goes on. What has waited is told first, before any news of that. */
   settle(): void {
     for (const act of this.#waiting.splice(0)) act();
   }
@@ -67,8 +70,8 @@ export class PageHistory {
   }
 
   /**
-   * The browser answers with every address that there is, and some pages take long steps all the time. So it is asked once at a
-   * time, and rests as long as its answer took.
+   * The browser's answer names every address in the history, and some pages change theirs all the time. So the browser is asked
+   * only one question at a time, with a pause as long as its last answer took.
    */
   async #changed(): Promise<void> {
     this.#lastChange += 1;

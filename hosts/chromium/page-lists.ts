@@ -4,7 +4,7 @@ import { type FromPage, LIST_CLOSER } from "./wire.ts";
 
 /** Shows the options of a view's field in its window: the browser of the views has none on the screen. */
 export class PageLists {
-  /** Whoever pressed last in the page was the user, and no DevTools client. */
+  /** The last press in the page came from the user, and not from a DevTools client. */
   isUsersPress = false;
   readonly #page: ChromiumPage;
   #close = () => {};

@@ -7,7 +7,7 @@ import type { FromPage, PermissionCall } from "./wire.ts";
 
 type Asked = Extract<FromPage, { kind: "permission" }>;
 
-/** Puts what a page wants of the user, or of the computer, to the rules of its storage. */
+/** Asks the rules of its storage about everything that a page wants of the user, or of the computer. */
 export class PagePermissions {
   readonly #page: ChromiumPage;
   readonly #casts = new Map<string, WindowCast>();

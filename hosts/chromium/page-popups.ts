@@ -8,7 +8,9 @@ import type { SentForm } from "./wire.ts";
 
 type Wish = Omit<WindowRequest, "offer">;
 
-/** The new windows that a page asks for. The browser has made each when the application decides, and holds it. */
+/**
+ * The new windows that a page asks for. When the application decides about one, the browser has made it already, and holds it.
+ */
 export class PagePopups {
   /** The form that the page last sent anywhere. */
   sentForm: SentForm | null = null;
@@ -25,7 +27,10 @@ export class PagePopups {
     this.#wish = this.#wishFor(browserUrl, hasPress);
   }
 
-  /** The user holds a key that sends a link into a tab of its own, or a script makes that up. The browser just opens it. */
+  /**
+   * The user has pressed a link with a key that opens it in a new tab, or a script pretends so. The browser then opens the tab
+   * without asking.
+   */
   sent(frame: ChromiumFrame, browserUrl: string): void {
     const wish = this.#wishFor(browserUrl, frame.hasUserGesture);
     this.#browser.expect(frame.top.id, (popup) => this.#decide(popup, wish));
@@ -38,7 +43,7 @@ export class PagePopups {
   #wishFor(browserUrl: string, hasPress: boolean): Wish {
     const form = this.sentForm?.url === browserUrl ? this.sentForm : null;
     this.sentForm = null;
-    // The browser sends what is in it by itself.
+    // The browser itself sends what is in the form.
     const request = form && { form: { contentType: form.contentType, body: new Uint8Array() } };
     return { url: addressToShell(browserUrl), request, hasPress };
   }

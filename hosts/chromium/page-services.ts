@@ -19,7 +19,7 @@ export interface PageServices {
   readonly theme: ChromiumTheme;
   /** The bundled page script. */
   readonly pageCode: string;
-  /** What goes among the scripts of strangers' pages. */
+  /** The bundled script that runs among the scripts of strangers' pages. */
   readonly permissionCode: string;
   /** A random name that pages cannot guess. */
   readonly secret: string;

@@ -3,7 +3,10 @@ import type { HostExtension } from "./extension.ts";
 import type { ChromiumPage } from "./page.ts";
 import type { Session } from "./protocol.ts";
 
-/** Where the page stands, and where the elements begin that are at the upper edge there. */
+/**
+ * How far the page is scrolled, and where those things begin that are at the upper edge of the view: the page itself, at 0, and
+ * the elements there.
+ */
 const PLACE = `[
   scrollX,
   scrollY,
@@ -50,7 +53,7 @@ export class PageTab {
     );
   }
 
-  /** The browser goes back to its own factor when it learns of the document. */
+  /** With a new document, the browser goes back to its own zoom. */
   keepZoom(): void {
     const { history } = this.#page;
     const place = this.#place;
@@ -63,8 +66,8 @@ export class PageTab {
   }
 
   /**
-   * The browser has counted the old place from the beginning of the page, or of an element there, but in the pixels of the zoom. A
-   * page that stands anywhere else has gone there by itself.
+   * After a reload, the browser takes the old distance from the beginning of the page, or of an element there, times the zoom,
+   * and so scrolls to a wrong place. If the page stands anywhere else, it has scrolled there by itself.
    */
   #putBack([x = 0, y = 0, ...beginnings]: readonly number[]): void {
     const wrong = beginnings.map((beginning) => beginning + (y - beginning) * this.#zoom);

@@ -6,7 +6,7 @@ import { readBytes } from "./page-objects.ts";
 import type { Command, ParametersOf, Session } from "./protocol.ts";
 import { type FromPage, fromWire, type PageSetup, type ToPage, toWire } from "./wire.ts";
 
-/** What a page uploads would come along with the news of it: more than fits into one text, in the end. */
+/** Otherwise the browser would send along what a page uploads. That can be more than fits into one text. */
 const WITHOUT_BODIES = { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 };
 
 const TWO_FRAMES = "new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(() => done())))";
@@ -33,7 +33,7 @@ export interface PageTargetOptions {
   /** Called for the page's own session and for that of each frame in another process, before anything happens there. */
   watch(session: Session): void;
   watchWorker(session: Session): void;
-  /** Large buffers in it are still empty until `rest` is there. */
+  /** Large buffers in the message are empty until `rest` has settled. */
   receive(message: FromPage, context: HostContext, rest: Promise<unknown> | null): void;
 }
 
@@ -65,7 +65,7 @@ export class PageTarget {
     this.#options.target.then(({ session }) => session.command("Page.stopLoading")).catch(() => {});
   }
 
-  /** Without asking the page, which may wait for its first document and answer nothing. */
+  /** Closes the page without asking it: it may still wait for its first document, and answer nothing. */
   close(): void {
     this.#options.target
       .then(async ({ id }) => {
@@ -86,7 +86,7 @@ export class PageTarget {
       const [{ browser }, windowId] = await Promise.all([this.#options.browser.connection, this.#windowId()]);
       await act(browser, windowId);
     } catch {
-      // The window may be gone by now; nothing else can be wrong with so little.
+      // The window may be gone by now. Nothing else can fail in these few commands.
     }
   }
 
@@ -97,9 +97,9 @@ export class PageTarget {
   }
 
   /**
-   * The browser forgets a picture that it was asked for when the page gets another document meanwhile, and never answers.
-   * So it is asked for that of the new one. And what it paints behind another tab it gives out only when the page has
-   * painted once more, which a page at rest does for nothing but the next picture.
+   * Asks for a picture again where the browser would never answer. When the page gets another document, the browser forgets the
+   * question. And a page behind another tab gives its picture out only when it paints once more. At rest, it does that for
+   * nothing but the next question.
    */
   async painted<T>(takePicture: () => Promise<T>, isBehind = false): Promise<T> {
     const { id, session } = await this.ready;
@@ -129,7 +129,7 @@ export class PageTarget {
     }
   }
 
-  /** Dropped when the frame has no document of ours. */
+  /** The message is dropped when the host's script doesn't run in the frame's document. */
   tell(frameId: string, message: ToPage): void {
     const context = this.contextOf(frameId);
     if (context) this.tellContext(context, message);
@@ -194,7 +194,7 @@ export class PageTarget {
       session.send("Log.enable"),
       session.send("Runtime.addBinding", { name: "hostCall", executionContextName: "host" }),
       runFirst(setup, "host"),
-      // The bridge shows itself in the top frame only; the others meet the scripts of every frame.
+      // The script "bridge" runs in the top frame only, and the others in every frame.
       script && (isWhole || script !== "bridge") && runFirst({ ...setup, world: "page" }),
       permissionLine &&
         session.send("Page.addScriptToEvaluateOnNewDocument", {
@@ -204,7 +204,7 @@ export class PageTarget {
         autoAttach: true,
         waitForDebuggerOnStart: true,
         flatten: true,
-        // The browser holds workers too, also when nobody wants to hear of them.
+        // The browser holds workers even when they aren't in this list, and only a session can let them run.
         filter: [{ type: "iframe" }, { type: "worker" }],
       }),
       ...(isWhole ? first(session) : []),

@@ -46,13 +46,13 @@ export interface PagePlace {
   /** What is there before the first document; null for the browser's own white. */
   readonly background: Background | null;
   giveKeyboard(): void;
-  /** Pastes from the system's clipboard; `command` is the engine's name of how. */
+  /** Pastes from the system's clipboard. `command` is the engine's name for the way to do it. */
   paste(command: string): void;
-  /** Runs on at full speed while nobody sees it. */
+  /** Whether the page runs at full speed while it is hidden. */
   staysAwake: boolean;
   /** Sees to it that the browser can take the picture, also of a page that is hidden. */
   whileUp<T>(takePicture: () => Promise<T>): Promise<T>;
-  /** Whatever the page's own script noticed that concerns its place. */
+  /** The host's script in the page has noticed something that concerns this place. */
   heard(message: FromPage): void;
   /** The user closes the window; answers whether it may go. */
   mayClose(): boolean;
@@ -110,7 +110,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   /** The last step through its history has been told to the browser. Never fails. */
   #stepped = Promise.resolve();
   #title = "";
-  /** Where the latest document was that has told its own title. */
+  /** The address of the latest document that has told its own title. */
   #titledUrl = "";
 
   constructor({ services, place, browser, target, options, storage }: PageParts) {
@@ -160,7 +160,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     services.pages.add(this);
     storage.pages.add(this);
     storage.needs.until(this.destroyed);
-    // The browser has failed to make the page, and will never tell of its end.
+    // When the browser has failed to make the page, it will never tell of the page's end.
     this.target.ready.then(
       () => {
         this.isWaiting = false;
@@ -331,7 +331,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     copyImage(this, context, x, y).catch((error: Error) => this.services.log(`An image: ${error.message}`));
   }
 
-  /** The whole browser is started that way. */
+  /** Does nothing: the whole browser of the views is started with that limit. */
   limitWebRtc(): void {}
 
   closeNativeDialog(): boolean {
@@ -343,7 +343,10 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     if (!this.#isDestroyed) this.target.command(method, ...params);
   }
 
-  /** The browser asks only a page that the user has touched, before each time that it might close. */
+  /**
+   * Before it closes a page, the browser asks it only if the user has touched it since the last such question. So this pretends a
+   * touch.
+   */
   beAsked(): void {
     this.command("Runtime.evaluate", { expression: "0", userGesture: true });
   }
@@ -371,7 +374,10 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     this.rendererGone.raise({ reason: status, exitCode });
   }
 
-  /** Without a title of its own, a page is called by its address; also by a browser that has yet to hear of the title. */
+  /**
+   * The browser gives the address as the title of a page that has none. It does so also while it has yet to hear of the title. So
+   * the address doesn't count once the document has told its own title.
+   */
   described({ title, url }: { readonly title: string; readonly url: string }): void {
     if (url !== this.#titledUrl || !url.replace(/\/$/, "").endsWith(title)) this.#describe(title);
   }
@@ -418,7 +424,7 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
     return this.target.ready.catch(asGone);
   }
 
-  /** For a load: the browser gives up what begins before it knows of the page's last document. */
+  /** For a load: the browser drops one that begins before it knows of the page's last document. */
   async #arrived(): Promise<Target> {
     const target = await this.#live();
     await new Promise<void>((resolve) => this.history.whenKnown(resolve));

@@ -1,6 +1,6 @@
 import type { Bounds, Size } from "../../app/platform/events.ts";
 
-/** In the middle of something, and whole within the area: what is larger shrinks. */
+/** Places something in the middle of `over`, and whole within the area. What is larger shrinks. */
 export function centred(size: Size, over: Bounds, area: Bounds): Bounds {
   const width = Math.min(size.width, area.width);
   const height = Math.min(size.height, area.height);

@@ -16,14 +16,14 @@ export function isRunning(mark: string): boolean {
   return startOf(Number(pid)) === start;
 }
 
-/** Null when it has gone. Windows has no quick answer; there the id must do. */
+/** When the process began, or null when it has gone. Windows has no quick answer, so the id alone must do there. */
 function startOf(pid: number): string | null {
   if (process.platform === "linux") {
     try {
       const text = readFileSync(`/proc/${pid}/stat`, "utf8");
       // The program's name comes first and may hold anything.
       const facts = text.slice(text.lastIndexOf(")") + 2).split(" ");
-      // One that has ended keeps its id until somebody takes note of it.
+      // A process that has ended keeps its id until its parent takes note of it.
       return facts[0] === "Z" ? null : (facts[19] ?? null);
     } catch {
       return null;

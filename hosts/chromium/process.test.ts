@@ -74,7 +74,7 @@ beforeAll(async () => {
 
 afterAll(async () => {
   for (const { process: child } of children) child.kill("SIGKILL");
-  // The browser follows its program, and writes until it has gone.
+  // The browser ends a little later than its program, and writes until then.
   await profileIsFree(browserProfile());
   await rm(folder, { recursive: true, force: true, maxRetries: 5 });
 });

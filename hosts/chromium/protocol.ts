@@ -25,8 +25,8 @@ interface Waiting {
 }
 
 /**
- * A busy machine may take seconds to start the process for a page's next document. These are wanted of that one, too. A late
- * stop, reload or answer would meet something else.
+ * A busy machine may take seconds to start the process for a page's next document. These commands are sent again until it is
+ * there. A late stop, reload or answer would meet the wrong document.
  */
 const WANTED_LATER = new Set(["Page.captureScreenshot", "Page.close", "Page.startScreencast"]);
 
@@ -51,7 +51,7 @@ function isLost(error: Error): boolean {
   );
 }
 
-/** These bring along all that the page uploads, which in the end does not fit into one text any more. */
+/** These events bring along all that the page uploads. A huge upload doesn't fit into one text. */
 const WITH_UPLOAD = /^{"method":"(Fetch\.requestPaused|Network\.requestWillBeSent)"/;
 const LARGE = 16 * 1024 * 1024;
 
@@ -89,7 +89,7 @@ export class Connection {
   constructor(input: Writable, output: Readable, log: (text: string) => void) {
     this.#input = input;
     this.log = log;
-    // A write may fail before the browser's end is known; that end is what everybody waits for.
+    // A write may fail before the browser's end is known. That end then fails every command that waits for an answer.
     input.on("error", () => {});
     output.on("error", () => {});
     const parts: Buffer[] = [];
@@ -165,7 +165,7 @@ export class Session {
   /** The browser's own session has none. */
   readonly id: string | undefined;
   readonly closed = new Signal<void>();
-  /** Every event, for whoever passes them on. */
+  /** Every event, for listeners that pass all of them on. */
   readonly all = new Signal<ProtocolEvent>();
   readonly #connection: Connection;
   readonly #listeners = new Map<string, Signal<unknown>>();
@@ -180,7 +180,7 @@ export class Session {
     return this.forward(method, params) as Promise<Commands[M]["returnType"]>;
   }
 
-  /** For what somebody else has written: only the browser checks it. */
+  /** For a command that others have written, such as the shell or a library: only the browser checks it. */
   async forward(method: string, params: object = {}): Promise<unknown> {
     const mostTries = WANTED_LATER.has(method) ? 6000 : 50;
     for (let tries = 0; ; tries++) {
@@ -205,7 +205,7 @@ export class Session {
     this.send(method, ...params).catch((error: Error) => this.failed(method, error));
   }
 
-  /** Nobody waits for what has failed. That its page is lost is no failure; anything else is logged. */
+  /** For a failure that no caller waits for. It is logged, unless the command only came too late for its page. */
   failed(what: string, error: Error): void {
     if (!isLost(error)) this.#connection.log(`${what}: ${error.message}`);
   }

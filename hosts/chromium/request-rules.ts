@@ -21,7 +21,7 @@ type Shown = Protocol.Fetch.RequestPausedEvent;
 /** One request through all its redirects. */
 export interface FollowedRequest {
   readonly request: StorageRequest;
-  /** Under this name a page tells how it went on. */
+  /** The name under which the page's events tell how the request goes on. */
   readonly networkId: string | undefined;
   readonly chain: readonly string[];
   /** The user had just done something in the page when it began. */
@@ -37,8 +37,8 @@ export interface RequestRulesDeps {
 }
 
 /**
- * Puts every request of a storage to its rules, once for each hop. Most are shown by the browser before they go out. What
- * it does not show (WebSockets, resumed downloads, whatever else there may be) is noticed by the storage's proxy.
+ * Asks the rules of a storage about every request, once for each hop. Most are shown by the browser before they go out. What it
+ * does not show (WebSockets, resumed downloads, whatever else there may be) is noticed by the storage's proxy.
  */
 export class RequestRules {
   rules: StorageRules | null = null;
@@ -98,7 +98,7 @@ export class RequestRules {
     const followed = this.#followed.get(requestId);
     if (!followed) return undefined;
     const { request, networkId } = followed;
-    // Without that name, nobody will tell how it went on.
+    // Without a `networkId`, no event will tell how the request ends.
     if (status === undefined || responseErrorReason) {
       if (networkId === undefined) this.#end(requestId, "ERR_FAILED");
       return undefined;
@@ -128,7 +128,7 @@ export class RequestRules {
     }
   }
 
-  /** How the document came about that has now become a download. */
+  /** The request behind a document that has now become a download. */
   documentAt(url: string): FollowedRequest | undefined {
     return this.#documents.findLast(({ chain }) => chain.at(-1) === url);
   }
@@ -147,7 +147,10 @@ export class RequestRules {
     return this.#allowedServers.has(url.host) || this.mayAsk(url, "CONNECT");
   }
 
-  /** The browser may also lay an encrypted socket into a connection to a server that has been allowed: that is not seen. */
+  /**
+   * The browser may also send an encrypted WebSocket over a connection that is open already, to a server that has been allowed.
+   * The proxy doesn't see that.
+   */
   async mayOpenSocket(url: URL): Promise<boolean> {
     if (!this.rules?.request) return true;
     const socket = await this.sockets.take(url);

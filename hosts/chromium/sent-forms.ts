@@ -3,16 +3,22 @@ import type { Protocol } from "devtools-protocol";
 type Request = Protocol.Network.Request;
 
 /**
- * The forms that a page has sent to get its documents. Without a cache, the browser sends one again at each step back or
- * forward. Kept from that, it shows that it has no document, and forgets what was in the form.
+ * The forms that a page has sent to get its documents. Without a cache, the browser sends one again at each step back or forward.
+ * When the host refuses that, the browser shows that it has no document, and forgets what was in the form.
  */
 export class SentForms {
-  /** By their address, the one that a reload would send. Null where nobody can say which of several that is, or what was in it. */
+  /**
+   * For each address, the form that a reload would send. Null when it isn't known which of several forms that is, or what was in
+   * it.
+   */
   readonly #latest = new Map<string, Request | null>();
-  /** Where different forms went. */
+  /** The addresses that different forms were sent to. */
   readonly #shared = new Set<string>();
 
-  /** Whether it must not go out. `navigationType` is the browser's word for what leads there. */
+  /**
+   * Whether the request must not go out, because it would send a form again. `navigationType` is the browser's word for what
+   * leads there.
+   */
   isSentAgain(navigationType: string, { hasPostData, method, url }: Request): boolean {
     if (method !== "POST") return false;
     return isStep(navigationType) || (!hasPostData && this.#latest.get(url) === null);
@@ -29,7 +35,7 @@ export class SentForms {
       const isWhole = postDataEntries?.every(({ bytes }) => bytes !== undefined);
       this.#latest.set(url, isWhole ? request : null);
     } else if (isStep(navigationType)) {
-      // A document that has lost its form before, and only one of those that lie there.
+      // This document has lost its form before, and it may be any of several that lie at this address.
       if (this.#shared.has(url)) this.#latest.set(url, null);
     } else if (known && navigationType.startsWith("reload")) {
       return formRequest(bodyOf(known), { ...headers, ...known.headers });
@@ -47,7 +53,7 @@ function bodyOf({ postDataEntries = [] }: Request): Buffer {
   return Buffer.concat(postDataEntries.map(({ bytes = "" }) => Buffer.from(bytes, "base64")));
 }
 
-/** What makes a form of a request that the browser holds. */
+/** The changes that turn a held request into one that sends a form. */
 export function formRequest(body: Uint8Array, headers: Protocol.Network.Headers) {
   return {
     method: "POST",

@@ -86,7 +86,7 @@ export class SmallWindow implements TargetOwner {
     const { browsers, windows, theme, code } = this.#deps;
     const { card, over, size } = this.#options;
     await new Promise((resolve) => setImmediate(resolve));
-    // A test answers at once, and nothing has to be seen.
+    // A test has answered at once, so no window is needed.
     if (this.#isClosed) throw new SessionClosed();
     const target = await browsers.openWindow(() => windows.placeFor(size, over));
     this.#target = target;

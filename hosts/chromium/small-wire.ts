@@ -42,7 +42,7 @@ export interface FolderEntry {
   readonly isFolder: boolean;
 }
 
-/** What lies where the typed path leads to, as far as it begins like the path's last part. */
+/** What lies in the folder of the typed path: only names that begin like the path's last part. */
 export interface Listing {
   readonly folder: string;
   readonly entries: readonly FolderEntry[];
@@ -59,13 +59,13 @@ export type FromSmallWindow =
   | { readonly kind: "desk"; readonly item: number; readonly button: number; readonly field: string };
 
 export type ToSmallWindow =
-  /** For what was typed, and with what the field shall hold instead. */
+  /** The listing for what was `typed`, and the new text of the path's field, if it changes. */
   | {
       readonly kind: "listing";
       readonly listing: Listing;
       readonly typed: string;
       readonly field: string | null;
     }
-  /** With the label of the button that chooses all the same, when that is possible. */
+  /** `goOn` is the label of the button that chooses all the same, when that is possible. */
   | { readonly kind: "problem"; readonly text: string; readonly goOn: string | null }
   | { readonly kind: "desk"; readonly entries: readonly DeskEntry[] };

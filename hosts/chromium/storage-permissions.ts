@@ -21,21 +21,22 @@ type Permission = (typeof PERMISSIONS)[number];
 interface Grant {
   readonly frame: ChromiumFrame;
   readonly permission: Permission;
-  /** Of the whole page. */
+  /** The origin of the whole page. */
   readonly origin: string;
 }
 
 interface StoragePermissionsDeps {
   readonly pages: ReadonlySet<ChromiumPage>;
   rules(): StorageRules | null;
-  /** Nobody would hear a question in the main storage. */
+  /** In the main storage, the host doesn't hear what a page asks the user for, so the browser must refuse it. */
   isMain(): boolean;
   set(command: Protocol.Browser.SetPermissionRequest): Promise<void>;
 }
 
 /**
- * Tells the browser which permissions a page holds. It goes by the address of the whole page, also for the frames inside,
- * and ends what a page does with a permission that is taken back. The page's own scripts of the host tell the two apart.
+ * Tells the browser which permissions a page holds. The browser goes by the address of the whole page, also for the frames
+ * inside; there, the host's scripts in the page tell the two apart. When a permission is taken back, the browser ends what the
+ * page does with it.
  */
 export class StoragePermissions {
   readonly #deps: StoragePermissionsDeps;

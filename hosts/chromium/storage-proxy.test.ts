@@ -70,7 +70,8 @@ it("lets no request out whose rule fails", async () => {
 
 it("outlives a visitor that is refused and breaks off", async () => {
   const proxy = makeProxy();
-  // An error that nobody hears would end this process. The proxy knows of the first one when it answers the second.
+  // An error without a listener would end this process. When the proxy answers the second visitor, it knows that the first one
+  // has broken off.
   for (let visit = 1; visit <= 2; visit++) {
     const client = connect(await proxy.port, "127.0.0.1");
     client.write("CONNECT 127.0.0.1:1 HTTP/1.1\r\n\r\n");

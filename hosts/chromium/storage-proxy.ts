@@ -30,7 +30,7 @@ import type { RequestRules } from "./request-rules.ts";
 
 export type SchemeHandler = (request: Request) => Promise<Response>;
 
-/** Headers that name an address, and would give the browser's form of ours away. */
+/** Headers with addresses. Ours have another form in the browser, so they are translated on the way. */
 const REQUEST_ADDRESSES = ["origin", "referer"];
 const RESPONSE_ADDRESSES = [
   "access-control-allow-origin",
@@ -39,7 +39,10 @@ const RESPONSE_ADDRESSES = [
   "content-location",
   "link",
 ];
-/** They belong to one connection and mean nothing on the next. A server that plays the proxy would be told its password. */
+/**
+ * These belong to one connection, and mean nothing on the next. With them, a server that plays the proxy would learn its
+ * password.
+ */
 const HOP_BY_HOP = [
   "connection",
   "keep-alive",
@@ -58,13 +61,13 @@ const CHALLENGE = `Basic realm="Pellowmarsh development host"`;
 const TLS_GREETING = 0x16;
 const OFFERS_HTTP2 = Buffer.from("\x00\x0c\x02h2\x08http/1.1", "latin1");
 
-/** Whom a browser names to a proxy. */
+/** The user name that a browser gives to a proxy. */
 export const PROXY_USER = "host";
 
 /**
- * The loopback proxy of one storage. It answers the application's own addresses, streaming both ways, and passes
- * everything else on to the network, as far as the storage's rules allow. Only the host's own browsers know its password: whoever else works on this computer
- * must not speak to the application in a page's place.
+ * The loopback proxy of one storage. It answers the application's own addresses, streaming both ways, and passes everything else
+ * on to the network, as far as the storage's rules allow. Only the host's own browsers know its password: other users of this
+ * computer must not speak to the application in a page's place.
  */
 export class StorageProxy {
   /** Plain http and our own addresses; of https to others only the host is known here. */
@@ -132,7 +135,7 @@ export class StorageProxy {
     if (head.length > 0) socket.unshift(head);
     socket.write("HTTP/1.1 200 OK\r\n\r\n");
     if (schemeOfHost(place)) return void this.#secureServer().emit("connection", socket);
-    // Only the first words tell what the tunnel is for. Until then, and until it is decided, nobody is visited.
+    // Only the first words tell what the tunnel is for. Until they have come and the rules have decided, no server is contacted.
     socket.once("data", (first: Buffer) => {
       socket.pause();
       this.#tunnel(place, socket, first).catch(() => socket.destroy());
@@ -199,7 +202,7 @@ export class StorageProxy {
     try {
       const answer = await answerTo(remote);
       const headers = translate(answer.headers, RESPONSE_ADDRESSES, toBrowserForm);
-      // Where a server names several, the browser decides which one it believes.
+      // When a server names several types, the browser decides which one it believes.
       const types = answer.headersDistinct["content-type"];
       // Some servers say what cannot be passed on, and then this throws. The empty piece sends the headers byte for byte, which
       // `flushHeaders` doesn't.
@@ -218,7 +221,7 @@ export class StorageProxy {
     }
   }
 
-  /** HTTP/2, or six endless answers would block every further request. */
+  /** This server speaks HTTP/2. Otherwise six endless answers would block every further request. */
   #secureServer(): Http2SecureServer {
     if (this.#secure) return this.#secure;
     const { key, cert } = this.#certificate;
@@ -242,7 +245,7 @@ export class StorageProxy {
     response.once("close", () => gaveUp.abort());
     const asked = makeRequest(url, request, gaveUp.signal);
     const answer = await handler(asked);
-    // What the handler didn't want has to go somewhere, or the page never comes to the answer.
+    // The page gets its answer only when its upload has been read to the end, also if the handler didn't want it.
     asked.body?.pipeTo(new WritableStream()).catch(() => {});
     if (gaveUp.signal.aborted) {
       await answer.body?.cancel();
@@ -262,7 +265,7 @@ export class StorageProxy {
   }
 }
 
-/** Fails when there is none, or when the server wants to speak something else from now on. */
+/** Fails when no answer comes, or when the server goes on in another protocol. */
 function answerTo(remote: ClientRequest): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
     const refuse = () => reject(new Error("Nobody has asked for another protocol."));
@@ -328,7 +331,7 @@ const CODES: Readonly<Record<string, string>> = {
   ETIMEDOUT: "ERR_CONNECTION_TIMED_OUT",
 };
 
-/** What the system does not complain about was wrong with the answer. */
+/** A failure without a code of the system lies in the server's answer. */
 function codeOf({ code = "" }: NodeJS.ErrnoException): string {
   return CODES[code] ?? (/^E(?!RR_)/.test(code) ? "ERR_CONNECTION_FAILED" : "ERR_INVALID_RESPONSE");
 }

@@ -370,7 +370,7 @@ test("what the rules refuse is not reached in any other way: not by frames, work
   );
   for (let tries = 0; !hasServiceWorker && tries < 500; tries++) await wait(20);
   expect(hasServiceWorker).toBe(true);
-  // The last of them are on their way.
+  // The last requests may still be on their way.
   await wait(500);
   expect(visits).toBe(0);
   expect([...refused].sort()).toEqual(
@@ -405,7 +405,7 @@ test("no document of a stranger's page gets around the question for a permission
       return answer;
     },
   });
-  // The browser tells no place to a page that nobody sees.
+  // The browser tells a hidden page no location.
   page.throttlesInBackground = false;
   page.onWindowRequest(() => (offer) => {
     const view = host.platform.views.createView({ ...PAGE, storage, offer });
@@ -418,7 +418,7 @@ test("no document of a stranger's page gets around the question for a permission
   await page.devTools.send("Emulation.setGeolocationOverride", place);
   await page.runScript(`${LOCATE} 0`);
   expect(await page.runScript("locate(window)")).toBe("found");
-  // The browser would now let the page by itself.
+  // The browser itself would allow it from now on.
   answer = false;
   asked = 0;
   const ways = [
@@ -429,7 +429,7 @@ test("no document of a stranger's page gets around the question for a permission
     "locate(open('about:blank'))",
     "locate(open('/'))",
     "{ const inner = frame({}); inner.contentDocument.open(); inner.contentDocument.close(); locate(inner.contentWindow) }",
-    // The page has a hand in every promise.
+    // Here, the page changes what becomes of every promise.
     `new Promise((resolve) => {
       const { then } = Promise.prototype;
       const yes = (next) => next({ isAllowed: true });

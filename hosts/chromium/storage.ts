@@ -23,7 +23,7 @@ interface StorageParts {
   log(text: string): void;
 }
 
-/** A partition: a browser context with a proxy of its own, which tells whose request it sees. */
+/** A partition: a browser context with a proxy of its own, so that every request is known to belong to it. */
 export class ChromiumStorage implements Storage {
   readonly name: string;
   readonly proxy: StorageProxy;
@@ -38,7 +38,7 @@ export class ChromiumStorage implements Storage {
     isMain: () => this.isKept,
     set: (command) => this.#setPermission(command),
   });
-  /** Else it lives in memory, and without an HTTP cache. */
+  /** Whether it is kept on the disk. Otherwise it lives in memory, without an HTTP cache. */
   isKept = false;
   readonly #network: NetworkFetch;
   readonly #contexts = new Map<Browser, Promise<string | undefined>>();
@@ -86,16 +86,19 @@ export class ChromiumStorage implements Storage {
     return (isProxyFailure && this.proxy.failureOf(url)) || code;
   }
 
-  /** Of those for the main storage, only the rules for held permissions and for downloads are asked. */
+  /** In the main storage, only the rules for held permissions and for downloads are asked. */
   setRules(rules: StorageRules): void {
     if (this.requests.rules) throw new Error(`The storage "${this.name}" has its rules already.`);
     this.requests.rules = rules;
   }
 
-  /** Every connection goes through the storage's proxy, which asks the rules about those that nobody else has seen. */
+  /**
+   * Does nothing: every connection goes through the storage's proxy, which asks the rules about those that the browser doesn't
+   * show.
+   */
   async confineTo(): Promise<void> {}
 
-  /** Nobody needs it any more: what the browser keeps for it goes, and its port. */
+  /** The storage is not needed any more. Deletes what the browser keeps for it, and closes its port. */
   async end(): Promise<void> {
     const contexts = [...this.#contexts].map(async ([browser, context]) => {
       const id = await context;
@@ -122,7 +125,7 @@ export class ChromiumStorage implements Storage {
     });
   }
 
-  /** The proxy finds the servers, so it is asked in its way. */
+  /** Answers the same addresses to which the proxy connects. */
   resolve(hostname: string): Promise<readonly string[]> {
     return resolveLikeBrowser(hostname);
   }
@@ -162,7 +165,7 @@ export class ChromiumStorages implements Storages {
   };
   readonly #network = new NetworkFetch();
   readonly #opened = new Map<string, ChromiumStorage>();
-  /** Somebody still needs them. */
+  /** These are released, but a page or a download may still need them. */
   readonly #released = new Set<ChromiumStorage>();
   readonly #log: (text: string) => void;
 
@@ -190,7 +193,7 @@ export class ChromiumStorages implements Storages {
     return this.#all.find((storage) => id !== undefined && storage.hasContext(id)) ?? null;
   }
 
-  /** A download that is still under way will put its file there. */
+  /** Whether a running download will put its file there. */
   isPromised(path: string): boolean {
     return [this.mainStorage, ...this.#all].some(({ downloads }) =>
       [...downloads].some(({ savePath }) => savePath === path),

@@ -4,15 +4,17 @@ import type { Session } from "./protocol.ts";
 import type { WirePointer } from "./wire.ts";
 
 /**
- * The user's mouse in a view. What a page lets them drag would leave with the system's own drag, which never ends where
- * there is no display. So the browser hands it over while a button is held, and it is carried here.
+ * The user's mouse in a view. When they drag something in a page, the browser would begin a drag of the system, which never ends
+ * where there is no display. So while a button is held, the browser hands over what is dragged, and this class carries it.
  */
 export class ViewPointer {
   readonly #page: ChromiumPage;
   #carried: Protocol.Input.DragData | null = null;
   #hasEntered = false;
   #isHeld = false;
-  /** Escape, or the view's end, is for this press and whatever the page still makes of it. */
+  /**
+   * Whether this press may still drag something. After Escape or the view's end it may not, whatever the page still makes of it.
+   */
   #mayDrag = false;
   #released: WirePointer | null = null;
 
@@ -25,7 +27,7 @@ export class ViewPointer {
 
   pass(pointer: WirePointer): void {
     const { buttons, type } = pointer;
-    // The page would take the button for released that the agent holds in it.
+    // The agent holds a button in this page. With this movement, the page would believe that the button is up.
     if (type === "mouseMoved" && buttons === 0 && this.#page.devTools.holdsButton) return;
     if (type === "mousePressed") {
       this.#isHeld = true;
@@ -39,7 +41,7 @@ export class ViewPointer {
     void this.#release();
   }
 
-  /** The user has given up what they drag, or the view has gone from under it. Answers whether there was anything. */
+  /** The user has given up what they drag, or the view has gone. Answers whether anything was dragged. */
   cancel(): boolean {
     const data = this.#carried;
     this.#mayDrag = false;
@@ -59,7 +61,7 @@ export class ViewPointer {
   #take(session: Session, data: Protocol.Input.DragData): void {
     if (!this.#mayDrag) session.command("Input.dispatchDragEvent", { type: "dragCancel", x: 0, y: 0, data });
     else if (this.#isHeld) this.#carried = data;
-    // The user was quicker than the page.
+    // The user has let go before the page has begun the drag.
     else if (this.#released) this.#carry(data, this.#released);
   }
 
@@ -74,12 +76,12 @@ export class ViewPointer {
     this.#hasEntered = false;
   }
 
-  /** The agent carries what it drags by itself. */
+  /** Ends the handing over of drags: the agent carries what it drags by itself. */
   async #release(): Promise<void> {
     this.#isHeld = false;
     try {
       const { session } = await this.#page.target.ready;
-      // Its answer comes once the page has begun whatever the last movement began.
+      // The page answers this once it has begun what the last movement leads to.
       await session.send("Runtime.evaluate", { expression: "0" });
     } catch {
       // The page has another document, or has gone with the click.

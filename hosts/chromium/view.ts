@@ -88,7 +88,7 @@ export class ChromiumView implements View, PagePlace {
     this.#window?.placeViews();
   }
 
-  /** Through the page of the window, which shares the system's clipboard. */
+  /** Pastes through the page of the window, which shares the system's clipboard. */
   paste(command: string): void {
     const owner = this.#window;
     const context = owner?.page.topContext;
@@ -188,7 +188,7 @@ export class ChromiumView implements View, PagePlace {
       this.page.lists.isUsersPress = true;
       if (type === "down" && refused(this.page.keyPressed, press)) return;
       if (type === "down" && press.key === "Escape" && this.#pointer.cancel()) return;
-      // The engine keeps this way out free, but not for keys that come from another program.
+      // The engine always lets the user leave the full screen with Escape, but not when the key comes from another program.
       if (this.#fillsScreen && press.key === "Escape") return this.#leaveFullScreen();
       this.page.keys.add(this.page.target.ready.then(({ session }) => sendKey(session, type, press, false)));
     } else if (message.kind === "copied" && message.picture) {
@@ -209,14 +209,14 @@ export class ChromiumView implements View, PagePlace {
     }
   }
 
-  /** Copies the text from one clipboard to the other one, which belongs to this document. */
+  /** Puts a text of the other browser's clipboard into this document's, and notes that both have it. */
   async #share(context: HostContext | null | undefined, text: string): Promise<void> {
     if (await copyText(context, text)) this.#browser.sharedText = text;
   }
 
   /**
-   * The page takes it from its own browser's clipboard, as after any other copy. Where that has the same text, it may know
-   * more of it: its links and tables.
+   * The page pastes from its own browser's clipboard, as after any other copy. If the same text is there already, it stays as it
+   * is: that clipboard may also have the text's links and tables.
    */
   #paste({ text, press }: Extract<FromPage, { kind: "viewPaste" }>): void {
     if (press && refused(this.page.keyPressed, press)) return;
@@ -251,7 +251,7 @@ export class ChromiumView implements View, PagePlace {
     this.page.command("Page.stopScreencast");
     const isAway = this.#window?.isVisible !== true || this.#window.isMinimized;
     this.#tellOwner({ kind: "dropView", view: this.id, isAway });
-    // What has gone from the owner's page does not say that it has lost the keyboard.
+    // An element that has gone from the owner's page does not tell that it has lost the keyboard.
     this.#focusChanged(false);
   }
 

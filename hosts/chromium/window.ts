@@ -12,8 +12,8 @@ import type { ChromiumWindows } from "./windows.ts";
 import type { FromPage, PopUpChoice } from "./wire.ts";
 
 /**
- * A browser window. The browser cannot hide one: a window that was never shown stands there with its bare background, and
- * a hidden one is minimised. No frame of its own counts, so its bounds are those of its content.
+ * A browser window. The browser cannot hide one: a window that was never shown stands there with its bare background, and a
+ * hidden one is minimised. The window's frame doesn't count, so its bounds are those of its content.
  */
 export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlace {
   readonly kind = "window";
@@ -23,7 +23,7 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
 
   readonly #windows: ChromiumWindows;
   readonly #views: ChromiumView[] = [];
-  /** Null until the window stands somewhere: then it opens in the middle. */
+  /** Null until the window has a place. Without one, it opens in the middle. */
   #bounds: Bounds | null = null;
   /** The application has given the window up; the browser may need a moment to close it. */
   #isEnding = false;
@@ -149,7 +149,7 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
     if (this.isMinimized || this.isFullScreen) this.#move({ windowState: "normal" });
   }
 
-  /** Gives neither input nor the focus to this window until the answer is called. */
+  /** This window gets neither input nor the focus until the answer is called. */
   standBehind(other: Focusable): () => void {
     this.#above.push(other);
     this.#setInput();
@@ -296,7 +296,7 @@ export class ChromiumWindow extends WindowSignals implements AppWindow, PagePlac
 
   /** The browser tells that a page went out of sight or has another size, but not why. */
   async #readState(): Promise<void> {
-    // It may have gone out of sight because it is closing.
+    // The window may have gone out of sight because it is closing.
     const state = await this.page.target.windowState().catch(() => null);
     if (state === null) return;
     const isMinimized = state === "minimized";

@@ -12,11 +12,11 @@ export interface WindowsDeps {
   readonly services: PageServices;
   readonly browsers: Browsers;
   readonly storages: ChromiumStorages;
-  /** Without a display nobody else gives and takes the focus, so the host does. */
+  /** Without a display, no window manager gives and takes the focus, so the host does. */
   readonly headless: boolean;
 }
 
-/** On Linux the window manager puts it above the place that a window has asked for. */
+/** On Linux, the window manager puts the title bar above the place that a window has asked for. */
 const TITLE_BAR = process.platform === "linux" ? 36 : 0;
 
 /** All windows, and the one that has the user's attention. */
@@ -76,7 +76,7 @@ export class ChromiumWindows implements Windows {
     });
   }
 
-  /** Who turns to a window that waits for an answer gets to see what it waits for. */
+  /** When the user turns to a window that waits for an answer, they get to see the question. */
   turnedTo(pageId: string): void {
     this.allWindows.find(({ page }) => page.topFrame?.id === pageId)?.above?.focus();
   }

@@ -71,13 +71,13 @@ export interface MenuPlace {
 export interface PopUpItem {
   readonly label: string;
   readonly isEnabled: boolean;
-  /** Of a group's name, and of what belongs to the group. */
+  /** Set for the name of a group, and for the items below it. */
   readonly rank?: "heading" | "below";
 }
 
 /**
- * Closes the list that the browser of the views has opened unseen. No key of a keyboard is like this one, so it can be kept
- * from the page.
+ * This key closes the list that the browser of the views has opened unseen. No keyboard sends it in this form, so the host can
+ * recognise it and keep it from the page.
  */
 export const LIST_CLOSER = { key: "Escape", code: "", windowsVirtualKeyCode: 27 };
 export const isListCloser = ({ key, code }: { readonly key: string; readonly code: string }) =>
@@ -166,7 +166,7 @@ export type FromPage =
   | { readonly kind: "cursor"; readonly cursor: string }
   | { readonly kind: "viewPointer"; readonly view: number; readonly pointer: WirePointer }
   | { readonly kind: "viewKey"; readonly view: number; readonly type: "down" | "up"; readonly press: WireKey }
-  /** The picture is there where there is no text. */
+  /** `picture` is set only when there is no text. */
   | { readonly kind: "copied"; readonly text: string; readonly picture?: string }
   | {
       readonly kind: "viewPaste";
@@ -186,7 +186,7 @@ export type ToPage =
   | { readonly kind: "port"; readonly port: number; readonly channel: string; readonly data: unknown }
   | { readonly kind: "portMessage"; readonly port: number; readonly data: unknown }
   | { readonly kind: "placeView"; readonly place: WirePlace }
-  /** While the window is away, its views go with it. The one that has the keyboard gets it back. */
+  /** `isAway` means that the whole window is away, and its views with it. The view that has the keyboard gets it back. */
   | { readonly kind: "dropView"; readonly view: number; readonly isAway: boolean }
   | { readonly kind: "focusView"; readonly view: number | null }
   | { readonly kind: "viewCursor"; readonly view: number; readonly cursor: string }
@@ -229,7 +229,7 @@ export function toWire(value: unknown, setAside: SetAside = () => null): string 
     if (typeof inner === "function" || typeof inner === "symbol" || typeof inner === "bigint") {
       throw new Error("An object could not be cloned.");
     }
-    // Those of Node.js have put themselves into words of their own by now.
+    // `inner` may be no buffer any more: those of Node.js turn themselves into JSON of their own.
     const original: unknown = Reflect.get(this, name);
     const kind = Object.prototype.toString.call(original).slice(8, -1);
     if (Object.hasOwn(BUFFERS, kind)) {

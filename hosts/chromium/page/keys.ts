@@ -33,7 +33,7 @@ function isCommand(event: KeyboardEvent): boolean {
   return control || alt || meta || /^F\d+$/.test(event.key);
 }
 
-/** What a page leaves of these keys would reload it, open a tab or zoom: that is for the application alone. */
+/** If the page leaves such a key, the browser would reload the page, open a tab or zoom. Only the application may do that. */
 function keepFromBrowser(event: KeyboardEvent): void {
   const own = isEditable(event.target) ? EDITING_KEYS : READING_KEYS;
   const isForMenu = event.key === "F10" && event.shiftKey;
@@ -64,7 +64,7 @@ export function describeKey(event: KeyboardEvent): WireKey {
   };
 }
 
-/** The host dates its keys back: nothing else in an event can carry a mark that pages do not stumble over. */
+/** The host marks the keys that it sends on by an old date. Pages would stumble over any other mark in an event. */
 function isResent(event: KeyboardEvent): boolean {
   return event.timeStamp === 0 || performance.now() - event.timeStamp > RESENT_KEY_AGE / 2;
 }

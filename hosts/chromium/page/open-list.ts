@@ -1,7 +1,10 @@
 import { isListCloser, type PopUpItem } from "../wire.ts";
 import type { HostLine } from "./host-line.ts";
 
-/** Tells which list of options has come open, as the browser of the views shows none, and takes what was chosen in its place. */
+/**
+ * The browser of the views shows no lists of options. So this tells which one has opened, and selects there what the user has
+ * chosen in the window.
+ */
 export function watchLists(line: HostLine): void {
   let list: HTMLSelectElement | null = null;
   let entries: readonly Element[] = [];
@@ -22,7 +25,7 @@ export function watchLists(line: HostLine): void {
     "keydown",
     (event) => {
       if (!event.isTrusted || !isTold || !isListCloser(event)) return;
-      // The page would close its dialog, or whatever else the list is in.
+      // With this key, the page would close its dialog, or whatever else the list is in.
       event.preventDefault();
       event.stopImmediatePropagation();
     },
@@ -40,7 +43,7 @@ export function watchLists(line: HostLine): void {
       { capture: true },
     );
   }
-  // For the main process, which asks where it is.
+  // The main process asks with this where the list is.
   Reflect.set(globalThis, "hostOpenList", () => list);
   line.listen((message) => {
     if (message.kind !== "chooseOption") return;

@@ -5,7 +5,7 @@ import { answerExposedObject } from "./exposure.ts";
 import type { HostLine } from "./host-line.ts";
 import { CarriedPorts } from "./ports.ts";
 
-/** From here on, texts take much longer than the browser's own way for bytes. */
+/** From this size on, bytes as text take much longer than in the browser's own way. */
 const LARGE = 256 * 1024;
 
 interface Waiting {

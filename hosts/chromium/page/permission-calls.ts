@@ -76,7 +76,7 @@ function promise(call: PermissionCall, act: (answer: Answer) => unknown): Promis
   });
 }
 
-/** Puts another method in the place of one, where the browser has it: it leaves some out on pages that are not safe. */
+/** Replaces a method, where the browser has it: it leaves some out on pages that are not safe. */
 function replace(owner: string, name: string, make: (native: Method) => Method, isStatic = false): void {
   const made = Reflect.get(globalThis, owner);
   const object = isStatic ? made : made?.prototype;
@@ -175,7 +175,7 @@ replace(
   true,
 );
 
-/** The browser's numbers of the places that a page watches, by our own: a page gets its number at once. */
+/** A page that watches its location gets a number of ours at once. This finds the browser's own number for it. */
 const watches: Record<number, number> = Object.create(null);
 let lastWatch = 0;
 

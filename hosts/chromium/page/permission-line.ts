@@ -7,8 +7,8 @@ interface Copied {
 }
 
 /**
- * Between the calls of a stranger's page and the main process. What can be known here is not taken from the page: whether
- * the user has just done something, and the pictures of what it may capture.
+ * Passes the calls of a stranger's page on to the main process. What can be known here is not taken from the page: whether the
+ * user has just done something, and the pictures of what it may capture.
  */
 export function answerPermissionCalls(host: HostLine, name: string): void {
   let known: EventTarget | null = null;

@@ -21,7 +21,7 @@ hr { margin: 5px 8px; border: 0; border-top: 1px solid var(--line); }
 @media (forced-colors: active) { .item.current { outline: 2px solid Highlight; } }
 `;
 
-/** As long as a list gets. */
+/** The greatest height of a list. */
 const LONGEST = 480;
 
 /**
@@ -55,7 +55,7 @@ export class PopUpMenu {
       this.#press = { x, y };
     };
     addEventListener("mousedown", notePress, { capture: true });
-    // Before the page: what the user types into a menu is none of its business.
+    // These come before the page's own listeners: what the user types into a menu is not the page's affair.
     const keyDown = (event: KeyboardEvent) =>
       this.#isOpen ? this.#key(event) : this.#held.delete(event.code);
     addEventListener("keydown", keyDown, { capture: true });
@@ -132,7 +132,7 @@ export class PopUpMenu {
     return element;
   }
 
-  /** In a frame the keys would not come here. */
+  /** While a frame has the focus, the keys would not come here. */
   #takeFocus(isByKey: boolean, box: HTMLElement): void {
     const before = document.activeElement;
     if (!isByKey && !(before instanceof HTMLIFrameElement)) return;
@@ -188,7 +188,7 @@ export class PopUpMenu {
     this.#isOpen = false;
     this.#place.remove();
     this.#current = undefined;
-    // First, because a command such as "paste" goes there.
+    // The focus goes back first, because a command such as "paste" goes there.
     this.#focusBefore?.focus();
     this.#focusBefore = null;
     this.#line.tell({ kind: "popUpChoice", menu: this.#menu, item });

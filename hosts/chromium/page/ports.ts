@@ -1,7 +1,7 @@
 import type { PagePort } from "../../../app/platform/bridge.ts";
 import type { HostLine } from "./host-line.ts";
 
-/** A port as the engine's own: what arrives waits until somebody listens. */
+/** A port that behaves like the engine's own: what arrives waits until the port is started. */
 class CarriedPort implements PagePort {
   readonly #line: HostLine;
   readonly #id: number;

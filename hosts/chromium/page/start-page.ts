@@ -38,7 +38,7 @@ export function startPage(setup: PageSetup, programs: Partial<Record<PageScript,
   watch();
   line.listen(({ kind }) => {
     if (kind !== "written") return;
-    // Of several that were written at once, only the last one is there.
+    // When a page has written several documents at once, only the last one is there.
     isWatched = false;
     dispatchEvent(new Event(probe));
     if (!isWatched) watch();

@@ -24,7 +24,7 @@ const BUTTONS = ["left", "middle", "right", "back", "forward"] as const;
 const HELD = ["left", "right", "middle", "back", "forward"] as const;
 
 const pressedButton = ({ button }: MouseEvent) => BUTTONS[button] ?? "none";
-/** Without it the browser takes a drag for a mouse that only passes by. */
+/** The browser needs this: otherwise it takes a drag for a mouse that only passes by. */
 const heldButton = ({ buttons }: MouseEvent) => HELD.find((_, bit) => buttons & (1 << bit)) ?? "none";
 
 /** Shows embedded views on top of the page that owns their window, and passes on what the user does to them. */
@@ -40,7 +40,7 @@ export class ViewCanvases {
   constructor(line: HostLine) {
     this.#line = line;
     this.#pastes = new PasteCatcher(line, this.#root);
-    // For a menu's command; the key that follows then meets the field.
+    // For a menu's paste command. The main process sends it after this, and it arrives in the catcher's field.
     Reflect.set(globalThis, "hostCatchPaste", (view: number) => {
       const element = this.#canvases.get(view)?.element;
       if (element) this.#pastes.catch(view, element, null);

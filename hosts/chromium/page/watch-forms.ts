@@ -1,6 +1,8 @@
 import type { HostLine } from "./host-line.ts";
 
-/** Tells of each form that the page is about to post: of a new window for it, the browser only names the address. */
+/**
+ * Tells of each form that the page is about to post. When its answer goes to a new window, the browser only names the address.
+ */
 export function watchForms(line: HostLine): void {
   let submitter: HTMLElement | null = null;
   addEventListener(

@@ -5,7 +5,7 @@ import type { HostLine } from "./host-line.ts";
 import { watchLists } from "./open-list.ts";
 import { watchForms } from "./watch-forms.ts";
 
-/** Every movement would be too much. */
+/** How often to tell of a drag: every movement would be too much. */
 const DRAG_NEWS_MS = 100;
 
 /** Tells the main process what the user does to a page and its window, as far as the browser's protocol does not. */

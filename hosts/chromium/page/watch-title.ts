@@ -12,8 +12,8 @@ export function watchTitle(line: HostLine): void {
     if (document.head)
       observer.observe(document.head, { childList: true, characterData: true, subtree: true });
   };
-  // Also when this has begun already: the empty document of a popup leaves its window to the next one, with all listeners.
-  // One that is broken off is complete without any other word.
+  // This listens also when the document is there already: the empty document of a popup leaves its window to the next one, with
+  // all listeners. And when a document is broken off, nothing else tells that it is complete.
   addEventListener("readystatechange", begin, true);
   if (document.readyState !== "loading") begin();
 }

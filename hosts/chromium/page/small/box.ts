@@ -14,7 +14,7 @@ input { margin-top: 14px; }
 footer { grid-column: 1 / -1; margin-top: 22px; }
 `;
 
-/** Who writes or clicks when the box comes stops for so long once they have seen it. */
+/** How long the user must have pressed nothing before an answer counts: they may have been typing when the box came. */
 const REST_MS = 500;
 
 const SIGNS: Readonly<Record<BoxCard["kind"], string>> = {

@@ -34,15 +34,15 @@ const FOLDER = "M2 4.5h5l2 2h7v8.5h-14z";
 const FILE = "M4 2h6.5l3.5 3.5v10.5h-10zM10.5 2v3.5h3.5";
 
 /**
- * Chooses files, a folder, or where to save. Whoever types never leaves the path's field, below which the folder is
- * listed as far as its names begin like what is typed; the arrow keys lead into that list.
+ * Chooses files, a folder, or where to save. The user can type everything into the path's field. Below it, the folder is listed,
+ * only with names that begin like what is typed; the arrow keys lead into that list.
  */
 export function showChooser(line: SmallLine, card: ChooserCard): void {
   const { title, hint, wants, words, buttons } = card;
   dress(document, STYLE);
   document.title = title;
   let folder = "";
-  /** Only the button itself then goes on, no Enter that was pressed twice. */
+  /** The user has been warned. From now on only the button itself goes on, as Enter may have been pressed twice. */
   let hasBeenWarned = false;
   const chosen = new Set<string>();
 
@@ -72,14 +72,14 @@ export function showChooser(line: SmallLine, card: ChooserCard): void {
     status.className = isProblem ? "problem" : "";
     hasBeenWarned = goOn !== null;
     if (main) main.textContent = goOn ?? buttons[0];
-    // Enter may still be held, and must not press it.
+    // Enter may still be held, and must not press the button.
     if (hasBeenWarned) path.focus();
   };
   const look = () => {
     say(hint, false, null);
     line.tell({ kind: "typed", text: path.value });
   };
-  /** Into a folder that is listed. The name under which something is to be saved goes along. */
+  /** Goes into a listed folder. When a file is to be saved, its name is kept. */
   const go = (name: string) => {
     path.value =
       folder + name + folder.slice(-1) + (wants === "save" ? path.value.slice(afterFolder(path.value)) : "");
@@ -164,7 +164,7 @@ export function showChooser(line: SmallLine, card: ChooserCard): void {
   });
   onEscape(cancel);
   line.listen((message) => {
-    // Somebody who types quickly gets only the last answer.
+    // When the user types quickly, only the answer to the last text counts.
     if (message.kind === "listing" && message.typed === path.value)
       showListing(message.listing, message.field);
     else if (message.kind === "problem") say(message.text, true, message.goOn);
@@ -181,7 +181,7 @@ export function showChooser(line: SmallLine, card: ChooserCard): void {
   );
   path.value = card.path;
   path.focus();
-  // A new name is written over the suggested one, without its ending.
+  // The suggested name is selected, without its ending: the user can type over it.
   if (wants === "save") path.setSelectionRange(afterFolder(card.path), beforeEnding(card.path));
   look();
 }

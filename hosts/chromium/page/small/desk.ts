@@ -35,7 +35,7 @@ export function showDesk(line: SmallLine): void {
   };
   line.listen((message) => {
     if (message.kind !== "desk") return;
-    // What is there already stays, with whatever somebody is writing into it.
+    // Sections that are there already stay, with what the developer is writing into them.
     for (const [item, section] of sections) {
       if (message.entries.some((entry) => entry.item === item)) continue;
       section.remove();

@@ -30,8 +30,8 @@ button:disabled { opacity: 0.5; }
 `;
 
 /**
- * A row of buttons, between which the arrow keys move too. The second press of a double click does nothing, and takes no
- * keyboard there: the first may have made another button of this one.
+ * A row of buttons. The arrow keys move between them, too. The second press of a double click does nothing, and doesn't take the
+ * focus: the first one may have turned this button into another.
  */
 export function buttonRow(
   labels: readonly string[],
@@ -50,7 +50,7 @@ export function buttonRow(
   row.addEventListener("mousedown", (event) => event.detail > 1 && event.preventDefault());
   row.addEventListener("keydown", (event) => {
     const { key, repeat } = event;
-    // Either may be held since before the button was there.
+    // The key may have been held since before the button was there.
     if ((key === "Enter" || key === " ") && repeat) event.preventDefault();
     const step = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 }[key];
     const at = buttons.indexOf(document.activeElement as HTMLButtonElement);
