@@ -1,9 +1,9 @@
-// One by one, a name that is as new as `ClipboardItem` could keep the whole application from starting.
+// Imported by its own name, something as new as `ClipboardItem` could keep the whole application from starting.
 import * as engine from "electron";
 import type { ElectronFrame } from "./frames.ts";
 import type { ElectronStorage } from "./storage.ts";
 
-/** The picture of a camera has no end. */
+/** How long to wait for a picture: that of a camera has no end. */
 const PATIENCE_MS = 30_000;
 
 export interface PageMenu {
@@ -23,8 +23,8 @@ export function isOutOfReach(frame: engine.WebFrameMain | null | undefined): boo
 }
 
 /**
- * Fetches such a picture, and has `run` make one of it that every program takes. That must be where no script of a page can look: many
- * pages show what they may not read.
+ * Fetches such a picture, and has `run` turn it into one that every program takes. `run` must work where no script of the page
+ * can look: many pages show pictures that they may not read.
  */
 export async function copyImageOf(
   url: string,

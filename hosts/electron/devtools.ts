@@ -6,9 +6,9 @@ import { goneError } from "../common/gone.ts";
 
 /** A page that is awake answers in a few milliseconds. */
 const ANSWER_MS = 500;
-/** Nobody waits any longer for a page to take its input, and whoever has left the page gets no answer. */
+/** How long a page may take over its input. If the user has left the page meanwhile, the engine never answers. */
 const INPUT_MS = 10_000;
-/** What input makes a page tell of itself may come so much later. */
+/** How much later a page may still tell what the input has written. */
 const ECHO_MS = 300;
 
 export class ElectronDevTools implements DevToolsChannel {
@@ -52,7 +52,7 @@ export class ElectronDevTools implements DevToolsChannel {
     }
   }
 
-  /** What is written in the page comes of input over this channel, not from its user. */
+  /** Whether a text that appears in the page now comes from input over this channel, and not from the user. */
   get isWriting(): boolean {
     return systemClock.monotonic() < this.#writesUntil;
   }
@@ -71,7 +71,10 @@ export class ElectronDevTools implements DevToolsChannel {
   }
 }
 
-/** A click may, too: on the arrows of a number. A mouse that only moves doesn't, and the user may dictate meanwhile. */
+/**
+ * Whether a command may write something. A click may: on the arrows of a number, for example. A mouse that only moves doesn't,
+ * and the user may dictate meanwhile.
+ */
 function mayWrite(method: string, parameters: object = {}): boolean {
   return method.startsWith("Input.") && !("type" in parameters && parameters.type === "mouseMoved");
 }

@@ -41,7 +41,7 @@ export class ElectronDownload implements DownloadItem {
     native.on("updated", (_event, state) => {
       this.progress.raise(state);
       if (state !== "interrupted") return;
-      // Nobody resumes it, and until then the engine would keep it open.
+      // An interrupted download is never resumed, and the engine would keep it open until then.
       isInterrupted = true;
       this.cancel();
     });

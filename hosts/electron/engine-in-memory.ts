@@ -2,9 +2,9 @@ import { EventEmitter } from "node:events";
 import { existsSync } from "node:fs";
 
 /**
- * The engine's module without a browser behind it, to run the whole released host in a test. It tells of a load in the engine's order,
- * each step in a turn of its own, and refuses what that one refuses: much before "ready", and everything to what is gone. What nobody
- * has needed so far isn't there.
+ * The engine's module without a browser behind it, to run the whole released host in a test. It tells of a load in the engine's
+ * order, each step in a turn of its own. It refuses what the engine refuses: much before "ready", and every call of something
+ * that is gone. It has only what a test has needed so far.
  */
 
 const turn = () => new Promise<void>((next) => setImmediate(next));
@@ -27,7 +27,7 @@ function isPrevented(target: EventEmitter, name: string): boolean {
   return isPrevented;
 }
 
-/** What is gone can only be asked whether it is. */
+/** Once it is gone, it can only be asked whether it is. */
 class Mortal extends EventEmitter {
   readonly id = ++lastId;
   #isDestroyed = false;
@@ -73,7 +73,7 @@ class FakeSession extends EventEmitter {
   clearAuthCache = turn;
   fetch = fetch;
 
-  /** Null when the rule refuses it, which is asked about every document with an address of its own. */
+  /** Null when the rule refuses the document. The rule is asked about every address but "about:blank". */
   async bring(url: string, webContents: Contents): Promise<Response | null> {
     const scheme = new URL(url).protocol.slice(0, -1);
     const details = { id: ++lastId, url, method: "GET", resourceType: "mainFrame", webContents };
@@ -142,7 +142,7 @@ export class Contents extends Mortal {
 
   async #load(url: string): Promise<void> {
     const load = ++this.#loads;
-    /** Answers whether nothing else has happened meanwhile. */
+    /** Answers whether this load still goes on. */
     const goesOn = async () => {
       await turn();
       return !this.isDestroyed() && load === this.#loads;

@@ -8,11 +8,11 @@ export function setEngineSwitches(
   // The engine asks ::1 first, where another user of this computer may listen in place of the gateway's previews. Other
   // names stay: a developer's own server may well listen there.
   commandLine.appendSwitch("host-resolver-rules", "MAP p-*.localhost 127.0.0.1");
-  // It offers these to pages, and has nothing to show when they are used: "Sign in with …" would do nothing, a payment stand still.
-  // Pages that don't find them go another way.
+  // The engine offers these to pages, but has nothing to show when they are used: "Sign in with …" would do nothing, a payment
+  // stand still. Pages that don't find them go another way.
   const others = commandLine.getSwitchValue("disable-features");
   commandLine.appendSwitch("disable-features", `${others},FedCm,WebIdentityDigitalCredentials,WebPayments`);
-  // It knows few desktops by name, and on any other it would look for no keyring at all.
+  // The engine knows few desktops by name, and on any other it would look for no keyring at all.
   if (platform === "linux" && !commandLine.hasSwitch("password-store") && !isKde(env)) {
     commandLine.appendSwitch("password-store", "gnome-libsecret");
   }

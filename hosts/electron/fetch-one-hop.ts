@@ -16,7 +16,7 @@ export function fetchOneHop(session: Session, request: Request): Promise<Respons
     });
     let reading: Readable | null = null;
     const abort = () => {
-      // Who reads the answer hears why it ends.
+      // The reader of the answer is told why it ends.
       reading?.destroy(signal.reason);
       exchange.abort();
       reject(signal.reason);
@@ -25,14 +25,14 @@ export function fetchOneHop(session: Session, request: Request): Promise<Respons
     exchange.on("error", reject);
     if (signal.aborted) return abort();
     signal.addEventListener("abort", abort, { once: true });
-    // Whoever does not follow a redirect at once has the exchange cancelled.
+    // The engine cancels the exchange when a redirect isn't followed at once.
     exchange.on("redirect", (status, _method, _url, headers) => {
       end();
       resolve(new Response(null, { status, headers: flat(headers) }));
     });
     exchange.on("response", (message) => {
       const { statusCode: status, statusMessage: statusText, headers } = message;
-      // The published types leave out what the documentation says of it.
+      // By the documentation, the answer is a stream. The published types leave that out.
       if (!(message instanceof Readable)) return reject(new Error("The engine's answer is no stream."));
       reading = message;
       finished(message, () => {

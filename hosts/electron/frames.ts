@@ -72,7 +72,7 @@ export function isShown(contents: WebContents, processId: number, routingId: num
     const { mainFrame } = contents;
     return mainFrame.processId === processId && mainFrame.routingId === routingId;
   } catch {
-    // Better too early than never.
+    // When the engine can't say it, the page counts as loaded: better too early than never.
     return true;
   }
 }

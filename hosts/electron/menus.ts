@@ -24,7 +24,7 @@ const ROLES: Record<Exclude<MenuCommand, ZoomCommand>, MenuItemConstructorOption
   front: "front",
 };
 
-/** The engine's own commands tell nobody of the new zoom, and the page would have the old one again with its next document. */
+/** The engine's own commands don't tell of the new zoom, and the page would have the old one again with its next document. */
 const ZOOMS: Record<ZoomCommand, MenuItemConstructorOptions> = {
   resetZoom: { label: "Actual Size", accelerator: "CommandOrControl+0" },
   zoomIn: { label: "Zoom In", accelerator: "CommandOrControl+Plus" },

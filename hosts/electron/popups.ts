@@ -74,7 +74,7 @@ function offeredContents(options: BrowserWindowConstructorOptions): WebContents 
   return webContents.getAllWebContents().find((contents) => contents === offered) ?? null;
 }
 
-/** These too have no published name. A page that the engine has made obeys them already. */
+/** The limits of the opener have no published name either. A page that the engine has made obeys them already. */
 function openersLimits({ webPreferences = {}, ...options }: BrowserWindowConstructorOptions): object {
   const holder = [webPreferences, options].find((place) => "openerSandboxFlags" in place);
   return holder ? { openerSandboxFlags: Reflect.get(holder, "openerSandboxFlags") } : {};

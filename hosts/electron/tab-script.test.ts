@@ -34,7 +34,7 @@ beforeAll(async () => {
   await context.route("**", (route) =>
     route.fulfill({ contentType: "text/html", body: "<input autofocus>" }),
   );
-  // Refuses all others, as that engine does before anybody was asked.
+  // This refuses all permissions, as the released host's engine does before the user was asked.
   await context.grantPermissions([]);
   page = await context.newPage();
   await page.goto("https://site.test/");

@@ -205,7 +205,7 @@ it("tells later that the installer could not begin", async () => {
   offer("2.5.0");
   await updater.check();
   await updater.download();
-  // It is no program here.
+  // The installer is no program here.
   updater.quitAndInstall();
   expect(heard).toEqual(["2.5.0"]);
   await vi.waitFor(() => expect(heard).toEqual(["2.5.0", "Error"]));

@@ -60,7 +60,7 @@ export class ElectronUpdater implements Updater {
     const { CancellationToken } = await this.#load();
     const updater = await this.#open();
     const token = new CancellationToken();
-    // Its end is awaited all the same: the next download would meet the half-written file of this one.
+    // The cancelled download's end is awaited all the same: the next one would meet its half-written file.
     const stopClock = this.#clock.after(DOWNLOAD_TIMEOUT_MS, () => token.cancel());
     try {
       await updater.downloadUpdate(token);
@@ -89,7 +89,7 @@ export class ElectronUpdater implements Updater {
     const updater = process.platform === "darwin" ? new MacUpdater() : new NsisUpdater();
     this.#updater = updater;
     if (updater instanceof NsisUpdater) {
-      // The library's own look takes every installer where it can't ask PowerShell.
+      // The library's own check accepts every installer where it can't ask PowerShell.
       updater.verifyUpdateCodeSignature = async (_publishers, path) => {
         await verifyWindowsInstaller(path);
         return null;
@@ -102,7 +102,7 @@ export class ElectronUpdater implements Updater {
     // Releases have neither block maps nor a small installer that fetches the rest.
     updater.disableDifferentialDownload = true;
     updater.disableWebInstaller = true;
-    // One that was given up may still speak.
+    // An updater that was given up may still raise events.
     const ifCurrent = (hear: () => void) => {
       if (this.#updater === updater) hear();
     };

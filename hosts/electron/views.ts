@@ -58,7 +58,7 @@ export class ElectronViews implements Views {
     const recipe = this.#pages.recipe(options, "view");
     const offer = options.offer instanceof ElectronOffer ? options.offer : null;
     const native = new WebContentsView({
-      // Also for a page that is there already: without them, the engine would forget those that it was made with.
+      // A page that the engine has already made gets these, too. Otherwise the engine would forget those that it was made with.
       webPreferences: { ...recipe.preferences, ...offer?.limits },
       ...(offer?.contents && { webContents: offer.contents }),
     });

@@ -109,7 +109,7 @@ test("a view that had the keyboard gets it back when the user returns, and not b
   window.viewShown(view as ElectronView);
   expect(focus).toHaveBeenCalledTimes(2);
 
-  // Not after the user has gone on in the window's own page.
+  // The view doesn't get it back after the user has gone on in the window's own page.
   window.tookKeyboard(page);
   native.emit("minimize");
   view.isVisible = false;

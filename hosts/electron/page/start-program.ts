@@ -9,7 +9,7 @@ export function startProgram({ run, inPage }: PageProgram): void {
   if (inPage) contextBridge.executeInMainWorld({ func: inPage });
   // A finger or a screen reader clicks without mouse and keys, so the main process does not see it.
   addEventListener("click", (event) => event.isTrusted && ipcRenderer.send("pressed"), { capture: true });
-  // Nor who dictates, or picks words from a panel. What comes by a key is told a second time.
+  // Nor does it see when the user dictates, or picks words from a panel. What comes by a key is told a second time.
   addEventListener(
     "beforeinput",
     ({ inputType, isTrusted }) =>
