@@ -5,8 +5,8 @@ import { pathToFileURL } from "node:url";
 export type Command = readonly [string, ...string[]];
 
 /**
- * Opens a file, a folder or an address with the program that the user has chosen for it. There is no second way: where that
- * program fails, it would be started twice.
+ * Opens a file, a folder or an address with the program that the user has chosen for it. There is only this one command: with a
+ * second one, a program that fails would be started twice.
  */
 export function openCommand(target: string, platform = process.platform): Command {
   if (platform === "darwin") return ["open", target];

@@ -3,20 +3,23 @@ import type { Happening } from "../../app/platform/events.ts";
 
 const LAST_WORDS_MS = 3000;
 
-/** A page may have saved something as it was closed. That is still on its way, and nobody tells when it has arrived. */
+/**
+ * A page that was closed may have sent a last request, to save something. Nothing tells when that has arrived, so this only waits
+ * a while.
+ */
 export function whenLastWordsAreOut(): Promise<void> {
   return new Promise((resolve) => {
-    // Nobody has to quit later for that.
+    // The application can end without waiting for this.
     setTimeout(resolve, LAST_WORDS_MS).unref();
   });
 }
 
-/** Who still needs a thing that is about to go. */
+/** Knows whether a thing that is about to go is still needed. */
 export class Needs {
   readonly #over = new Signal<void>();
   #count = 0;
 
-  /** From now on, until this has happened. */
+  /** The thing is needed until this has happened. */
   until(end: Happening<unknown>): void {
     this.#count++;
     const stop = end.listen(() => {

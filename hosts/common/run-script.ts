@@ -8,7 +8,7 @@ interface Evaluation {
   };
 }
 
-/** Runs a script over the DevTools protocol, among the frame's own or in a world apart, and answers what it comes to. */
+/** Runs a script over the DevTools protocol, among the frame's own scripts or in a separate world, and answers its result. */
 export async function runScriptOver(
   send: (method: string, parameters: object) => Promise<unknown>,
   frameId: string,

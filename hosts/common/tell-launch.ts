@@ -2,7 +2,7 @@ import type { ShellProcess } from "../../app/shell/shell-process.ts";
 
 /** Says on the terminal what has become of a launch: one line, once. */
 export function tellLaunch(): Pick<ShellProcess, "askedForSetUp" | "becameReady" | "handedOver"> {
-  // Counted from the command that began it; this process began a little later.
+  // The time counts from the command that has started the application. This process began a little later.
   const startedAt = Number(process.env.PELLOWMARSH_START_TIME) || performance.timeOrigin;
   const sinceStart = () => Math.round(Date.now() - startedAt);
   let hasTold = false;

@@ -6,7 +6,7 @@ export function zoomWithin(factor: number): number {
   return Math.min(3, Math.max(0.5, factor));
 }
 
-/** What Control and the wheel make of it: the same steps as the keyboard. */
+/** The zoom after one step with Control and the wheel. The keyboard's steps are the same. */
 export function zoomStep(zoom: number, direction: "in" | "out"): number {
   return zoomWithin(direction === "in" ? zoom * 1.2 : zoom / 1.2);
 }

@@ -17,7 +17,7 @@ export interface Deeds {
   hasBridge(page: Page, frame: "top" | "child"): Promise<boolean>;
   /** The page goes somewhere by itself. */
   follow(page: Page, url: string): Promise<void>;
-  /** A page of nobody's origin, embedded in this one, sends the whole page somewhere. */
+  /** A page without an origin, embedded in this one, sends the whole page somewhere. */
   sendAway(page: Page, url: string): Promise<void>;
   /** Whether the page, or such a page inside it, may show notifications. */
   mayNotify(page: Page, who: "page" | "stranger"): Promise<boolean>;
@@ -55,7 +55,7 @@ export interface Deeds {
   fillScreen(page: Page, on: boolean): Promise<void>;
   /** The application's script for this page begins, where the host has not run it by itself. */
   begin(page: Page): Promise<void>;
-  /** The page calls what the application's script has put there; that asks for the text, twice written. */
+  /** The page calls a function that the application's script has put there. That one asks for the text, twice written. */
   askTwice(page: Page, text: string): Promise<unknown>;
   /** The page keeps a text with its origin. */
   remember(page: Page, text: string): Promise<void>;

@@ -7,7 +7,7 @@ import { electronScenarios } from "./electron-scenarios.ts";
 import { prepare, type Scenario } from "./kit.ts";
 import { scriptDeeds } from "./script-deeds.ts";
 
-/** Longer than `until` tries, which can say what it has waited for. */
+/** How long a scenario may take. `until` gives up sooner, and can say what it has waited for. */
 const SCENARIO_MS = 25_000;
 
 /** Plays the scenarios inside the engine's main process, and writes two lines for each: its name, then how it failed. */
@@ -16,7 +16,7 @@ async function play(): Promise<void> {
     pageScriptsDir: fileURLToPath(new URL(".", import.meta.url)),
   });
   let decision = "stay";
-  // Nobody is there to press its buttons.
+  // There is no user to press the buttons.
   dialog.showMessageBoxSync = (...asked: unknown[]) => {
     const [{ buttons = [] }] = asked.slice(-1) as [Electron.MessageBoxSyncOptions];
     return buttons.findIndex((button) => button.toLowerCase() === decision);
@@ -41,7 +41,7 @@ function failureOf({ run }: Scenario, host: HostUnderTest): Promise<string | nul
   );
 }
 
-/** The others are still to be heard. */
+/** Ends the wait for a scenario that hangs, so that the others are still heard. */
 async function tooLong(): Promise<string> {
   await wait(SCENARIO_MS);
   return `It hung for ${SCENARIO_MS / 1000} seconds.`;

@@ -10,7 +10,7 @@ import { build } from "esbuild";
 import { afterAll, beforeAll, describe, test } from "vitest";
 import { electronScenarios } from "./electron-scenarios.ts";
 
-/** After that, what has been told until then counts. */
+/** How long the program may take. After that, only what it has told so far counts. */
 const READING_MS = 5 * 60_000;
 
 const binary = installedBinary();

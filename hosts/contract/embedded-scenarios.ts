@@ -113,7 +113,7 @@ export const embeddedScenarios: readonly Scenario[] = [
       assert.deepEqual(await find("nothing"), [[0, 0, true]]);
 
       const searchId = page.find("wor");
-      // So early that the engine may answer the search itself.
+      // This comes so early that the engine may answer the search itself.
       page.find("wor", "forward");
       const hasFound = (count: number) =>
         results.some((result) => {

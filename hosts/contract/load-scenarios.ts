@@ -74,7 +74,7 @@ export const loadScenarios: readonly Scenario[] = [
         },
       );
       for (const path of ["/whole", "/leaves", "/returns"]) {
-        // One that goes on by itself has not loaded.
+        // The load of a page that goes on by itself fails.
         await page.load(`${origin}${path}`).catch(() => {});
         await until(() => !page.isLoading, `the rest of ${path}`);
       }

@@ -46,7 +46,8 @@ export const permissionScenarios: readonly Scenario[] = [
     async run(host) {
       const { origin, page, close } = await openSite(host, "files", () => ({}));
       const { storages, views } = host.platform;
-      // Browser tabs have this script, and previews have none. In one storage they might share a process, and what it can't do.
+      // Browser tabs have this script, and previews have none. In one storage they might share a process, and with it the calls
+      // that are missing there.
       const storage = storages.openStorage("files of a tab");
       const { page: tab } = views.createView({ ...PAGE, script: "prompt", storage });
       await tab.load(`${origin}/`);

@@ -149,7 +149,7 @@ export class MemoryInstance implements Instance {
     return !this.isHeldElsewhere;
   }
 
-  /** Somebody starts the application again. Heard once this one is ready. */
+  /** The user starts the application again. Heard once this one is ready. */
   async launchAgain(commandLine: readonly string[], data: Plain = null): Promise<void> {
     await this.#whenReady;
     this.secondLaunch.raise({ commandLine, data });

@@ -262,8 +262,8 @@ export class MemoryEncryption implements Encryption {
 }
 
 /**
- * Like the real one, it closes every window before it quits, and raises whatever it fails with. A test that raises `failed`
- * itself is an updater that thinks better of it.
+ * Like the real one, it closes every window before it quits, and raises whatever it fails with. When a test raises `failed`
+ * itself, nothing is installed.
  */
 export class MemoryUpdater implements Updater {
   readonly progress = new Signal<{ readonly percent: number }>();
@@ -326,7 +326,7 @@ export class MemoryUpdater implements Updater {
     await this.#world.answers.prepareUpdate();
     for (const window of hasFailed ? [] : this.#windows.allWindows) {
       window.close();
-      // One that stays ends it all, and nobody hears of it.
+      // A window that stays ends the installation, without any event.
       if (!(await window.ending)) return;
     }
     stopListening();

@@ -43,7 +43,7 @@ export async function exchange(
   }
 }
 
-/** As often as the server refuses the password and the rule has another. */
+/** Asks the server, and once more each time that it refuses the password and the rule has another. */
 async function askServer(world: World, { url }: StorageRequest, page: MemoryPage): Promise<Response | null> {
   const { logins, rules } = page.storage;
   for (;;) {

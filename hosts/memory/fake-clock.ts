@@ -48,7 +48,7 @@ export class FakeClock implements Clock {
     this.#now = Math.max(this.#now, end);
   }
 
-  /** Somebody sets the system's clock: no timer runs earlier or later for it. */
+  /** The user sets the system's clock: no timer runs earlier or later for it. */
   shiftWall(milliseconds: number): void {
     this.#wallOffset += milliseconds;
   }

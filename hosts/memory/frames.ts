@@ -16,7 +16,7 @@ export class MemoryFrame implements Frame {
     return this.isGone ? "" : this.#url;
   }
 
-  /** The frame is somewhere else now; nobody is told. */
+  /** The frame is somewhere else now, without any event. */
   set url(url: string) {
     this.#url = url;
   }

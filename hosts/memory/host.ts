@@ -118,7 +118,7 @@ export class MemoryHost implements Platform {
     return this.#journal.asked(what);
   }
 
-  /** From now on the command fails so; null mends it. */
+  /** From now on the command fails with this error. With null, it works again. */
   fail(what: string, error: Error | null): void {
     this.#journal.fail(what, error);
   }

@@ -1,8 +1,8 @@
 /** One command that the application gave. */
 export interface Asked {
-  /** The member's name, after its owner's where that is a thing: "openLink", "window.show", "page.load". */
+  /** The member's name: "openLink". For a thing such as a window or a page, its kind comes first: "window.show", "page.load". */
   readonly what: string;
-  /** The argument; for several, and for things, an object that names each. */
+  /** The argument. Several arguments, and the thing itself, come as an object that names each. */
   readonly with: unknown;
 }
 
@@ -22,7 +22,7 @@ export class Journal {
     return this.record.filter((entry) => entry.what === what).map((entry) => entry.with);
   }
 
-  /** From now on this command fails so; null mends it. */
+  /** From now on this command fails with this error. With null, it works again. */
   fail(what: string, error: Error | null): void {
     if (error) this.#failures.set(what, error);
     else this.#failures.delete(what);

@@ -4,7 +4,7 @@ import type { World } from "./world.ts";
 /** The engine waits a moment with texts that are shorter than this: their user may still be typing. */
 const LONG_ENOUGH = 4;
 
-/** Searches in a page as the engine does, in which nothing but `answers.countMatches` tells what there is. */
+/** Searches in a page as the engine does. Only `answers.countMatches` tells how often a text is there. */
 export class PageSearch {
   readonly #world: World;
   readonly #page: MemoryPage;
@@ -26,7 +26,7 @@ export class PageSearch {
     if (!next) this.#present = { id: requestId, text, active: 0, isAnswered: false };
     const search = this.#present;
     if (!search) return requestId;
-    // Whoever goes on before that moment is over gets the answer at once, but as that of the search itself.
+    // A step that comes before that moment is over gets no answer of its own: the search itself is answered at once.
     const isTooSoon = next && !search.isAnswered && text.length < LONG_ENOUGH;
     if (!isTooSoon)
       queueMicrotask(() => this.#answer(requestId, next ? search.active + (next === "forward" ? 1 : -1) : 1));
@@ -40,7 +40,7 @@ export class PageSearch {
   #answer(requestId: number, wanted: number): void {
     const search = this.#present;
     const matches = search && this.#world.answers.countMatches(search.text, this.#page);
-    // Nobody hears more of a search that another one has replaced.
+    // A search that another one has replaced is not answered any more.
     if (!search || matches === null || requestId < search.id) return;
     search.isAnswered = true;
     search.active = matches === 0 ? 0 : ((wanted - 1 + matches) % matches) + 1;
