@@ -26,21 +26,30 @@ export class SentForms {
 
   /** Notes the request. Answers what a reload has to send where the browser has nothing left but the address. */
   restored(navigationType: string, request: Request) {
-    const { hasPostData, headers, method, postDataEntries, url } = request;
+    const { hasPostData, headers, method, url } = request;
     if (method !== "POST") return null;
-    const known = this.#latest.get(url);
-    if (hasPostData) {
-      if (known !== undefined && !(known && bodyOf(known).equals(bodyOf(request)))) this.#shared.add(url);
-      // The browser tells nobody what is in a file.
-      const isWhole = postDataEntries?.every(({ bytes }) => bytes !== undefined);
-      this.#latest.set(url, isWhole ? request : null);
-    } else if (isStep(navigationType)) {
-      // This document has lost its form before, and it may be any of several that lie at this address.
-      if (this.#shared.has(url)) this.#latest.set(url, null);
-    } else if (known && navigationType.startsWith("reload")) {
-      return formRequest(bodyOf(known), { ...headers, ...known.headers });
-    } else if (!navigationType.startsWith("reload")) this.#latest.delete(url);
+    if (hasPostData) this.#note(request);
+    else if (isStep(navigationType)) this.#hasLostForm(url);
+    else if (navigationType.startsWith("reload")) {
+      const known = this.#latest.get(url);
+      if (known) return formRequest(bodyOf(known), { ...headers, ...known.headers });
+    } else this.#latest.delete(url);
     return null;
+  }
+
+  #note(request: Request): void {
+    const { postDataEntries, url } = request;
+    const known = this.#latest.get(url);
+    const isSame = known && bodyOf(known).equals(bodyOf(request));
+    if (known !== undefined && !isSame) this.#shared.add(url);
+    // The browser tells nobody what is in a file.
+    const isWhole = postDataEntries?.every(({ bytes }) => bytes !== undefined);
+    this.#latest.set(url, isWhole ? request : null);
+  }
+
+  /** A step has led to a document without its form, which may be any of several that lie at this address. */
+  #hasLostForm(url: string): void {
+    if (this.#shared.has(url)) this.#latest.set(url, null);
   }
 }
 
