@@ -13,8 +13,7 @@ export class PageDialogs {
   /** The application waits to hear whether the page is left. */
   #tellLeaving: ((leaves: boolean) => void) | null = null;
   #count = 0;
-  /** The user has blocked all further dialogs of this document. */
-  #hasEnough = false;
+  #hasBlocked = false;
   #hasTold = false;
   #isContinued = false;
 
@@ -34,15 +33,15 @@ export class PageDialogs {
     if (dialog.type === "prompt" && dialog.message === services.secret) {
       return this.#question(dialog, reply);
     }
-    if (this.#hasEnough) this.#tellOfBlocked();
-    if (options.dialogs === "off" || this.#hasEnough) return reply(false);
+    if (this.#hasBlocked) this.#tellOfBlocked();
+    if (options.dialogs === "off" || this.#hasBlocked) return reply(false);
     // A page that asks again and again would keep the user from everything else.
     const mayBlock = this.#count++ > 0 && typeof options.dialogs === "object";
     const { signal } = this.#open;
     void this.#ask(dialog, mayBlock ? [services.words.blockDialogs] : [], signal).then(
       ({ button, field }) => {
         if (signal.aborted) return;
-        this.#hasEnough = button === (dialog.type === "alert" ? 1 : 2);
+        this.#hasBlocked = button === (dialog.type === "alert" ? 1 : 2);
         reply(button === 0, field);
       },
     );
@@ -81,7 +80,7 @@ export class PageDialogs {
   #beginAgain(): void {
     this.#isContinued = false;
     this.#count = 0;
-    this.#hasEnough = this.#hasTold = false;
+    this.#hasBlocked = this.#hasTold = false;
   }
 
   /** Tells the user only once. Otherwise the page could go on with this notice in place of its dialogs. */

@@ -87,8 +87,6 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   readonly history: PageHistory;
   readonly permissions: PagePermissions;
   readonly popups: PagePopups;
-  /** It goes, and nobody is asked any more. */
-  isClosing = false;
   /** The request for its first document has to wait until the host's scripts are there. */
   isEarly = false;
   /** A popup may answer nothing until its first document has come, or has been given up. */
@@ -296,7 +294,6 @@ export class ChromiumPage extends PageSignals implements Page, TargetOwner {
   close({ askPage }: { readonly askPage: boolean }): void {
     if (this.#isDestroyed) return;
     if (askPage) return this.command("Page.close");
-    this.isClosing = true;
     this.target.close();
   }
 

@@ -3,7 +3,7 @@ import type { Protocol } from "devtools-protocol";
 import { Signal } from "../../app/core/signal.ts";
 import type { SchemeName } from "../../app/platform/schemes.ts";
 import type { CaptureSource, Storage, StorageRules, Storages } from "../../app/platform/storage.ts";
-import { Needs, whenLastWordsAreOut } from "../common/needs.ts";
+import { afterLastRequests, Needs } from "../common/needs.ts";
 import type { Browser } from "./browser.ts";
 import { type Certificate, makeCertificate } from "./certificate.ts";
 import type { ChromiumDownload } from "./download-item.ts";
@@ -213,7 +213,7 @@ export class ChromiumStorages implements Storages {
   }
 
   async #end(released: ChromiumStorage): Promise<void> {
-    await whenLastWordsAreOut();
+    await afterLastRequests();
     // The browser would not survive the end of a storage in which a page is still opening, and a download would end with it.
     await released.needs.whenOver();
     await released.end();

@@ -1,16 +1,16 @@
 import { Signal } from "../../app/core/signal.ts";
 import type { Happening } from "../../app/platform/events.ts";
 
-const LAST_WORDS_MS = 3000;
+const LAST_REQUESTS_MS = 3000;
 
 /**
  * A page that was closed may have sent a last request, to save something. Nothing tells when that has arrived, so this only waits
  * a while.
  */
-export function whenLastWordsAreOut(): Promise<void> {
+export function afterLastRequests(): Promise<void> {
   return new Promise((resolve) => {
     // The application can end without waiting for this.
-    setTimeout(resolve, LAST_WORDS_MS).unref();
+    setTimeout(resolve, LAST_REQUESTS_MS).unref();
   });
 }
 
