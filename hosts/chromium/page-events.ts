@@ -22,9 +22,24 @@ const LEVELS: Readonly<Record<string, ConsoleMessage["level"]>> = {
 
 /** Keeps a page's record up to date with what the browser reports, for the page itself or one of its frames. */
 export function watchSession(page: ChromiumPage, session: Session): void {
+  watchFrames(page, session);
+  watchNavigations(page, session);
+  session.on("Network.requestWillBeSent", ({ requestId, request: { url, method } }) => {
+    // The browser builds these ids from the renderer's process id.
+    page.processId ||= Number(/^(\d+)\.\d+$/.exec(requestId)?.[1] ?? 0);
+    page.storage.sent(addressToShell(url), method);
+  });
+  followRequests(page, session);
+  session.on("Page.javascriptDialogOpening", (dialog) => page.dialogs.opened(session, dialog));
+  session.on("Page.javascriptDialogClosed", ({ result }) => page.dialogs.closed(result));
+  session.on("Page.windowOpen", ({ url, userGesture }) => page.popups.asked(url, userGesture));
+  watchConsole(page, session);
+  if (page.place.kind === "view") chooseFiles(page, session);
+}
+
+function watchFrames(page: ChromiumPage, session: Session): void {
   const { navigations, guard, history, services } = page;
   const { frames } = services;
-
   session.on("Page.frameAttached", ({ frameId, parentFrameId }) =>
     frames.add(frameId, page, frames.find(parentFrameId)),
   );
@@ -36,11 +51,6 @@ export function watchSession(page: ChromiumPage, session: Session): void {
     page.setLoading(frameId, false);
     frames.remove(frame);
     page.storage.permissions.left(frame);
-  });
-  session.on("Page.frameRequestedNavigation", ({ frameId, url, disposition }) => {
-    const frame = frames.find(frameId);
-    if (frame && disposition === "currentTab") guard.requested(frame, url, session.id);
-    else if (frame && /^new(Tab|Window)$/.test(disposition)) page.popups.sent(frame, url);
   });
   session.on("Target.attachedToTarget", ({ sessionId, targetInfo: { targetId }, waitingForDebugger }) => {
     guard.hasOwnSession(sessionId, targetId);
@@ -55,6 +65,31 @@ export function watchSession(page: ChromiumPage, session: Session): void {
         ({ result }) => result.value === "complete" && page.setLoading(targetId, false),
         () => {},
       );
+  });
+  session.on("Page.documentOpened", ({ frame: { id } }) => page.target.tell(id, { kind: "written" }));
+  session.on("Page.frameStartedLoading", ({ frameId }) => {
+    const frame = frames.find(frameId);
+    history.settle();
+    if (frame) navigations.loading(frame);
+    page.setLoading(frameId, true);
+  });
+  session.on("Page.frameStoppedLoading", ({ frameId }) => {
+    const frame = frames.find(frameId);
+    if (frame) guard.settled(frame);
+    history.whenKnown(() => {
+      if (frame) navigations.stopped(frame);
+      page.setLoading(frameId, false);
+    });
+  });
+}
+
+function watchNavigations(page: ChromiumPage, session: Session): void {
+  const { navigations, guard, history, services } = page;
+  const { frames } = services;
+  session.on("Page.frameRequestedNavigation", ({ frameId, url, disposition }) => {
+    const frame = frames.find(frameId);
+    if (frame && disposition === "currentTab") guard.requested(frame, url, session.id);
+    else if (frame && /^new(Tab|Window)$/.test(disposition)) page.popups.sent(frame, url);
   });
   session.on("Page.frameStartedNavigating", ({ frameId, url, loaderId, navigationType }) => {
     const frame = frames.find(frameId);
@@ -95,38 +130,12 @@ export function watchSession(page: ChromiumPage, session: Session): void {
       page.navigatedInPage.raise(step);
     });
   });
-  session.on("Page.documentOpened", ({ frame: { id } }) => page.target.tell(id, { kind: "written" }));
-  session.on("Page.frameStartedLoading", ({ frameId }) => {
-    const frame = frames.find(frameId);
-    history.settle();
-    if (frame) navigations.loading(frame);
-    page.setLoading(frameId, true);
-  });
-  session.on("Page.frameStoppedLoading", ({ frameId }) => {
-    const frame = frames.find(frameId);
-    if (frame) guard.settled(frame);
-    history.whenKnown(() => {
-      if (frame) navigations.stopped(frame);
-      page.setLoading(frameId, false);
-    });
-  });
-  session.on("Network.requestWillBeSent", ({ requestId, request: { url, method } }) => {
-    // The browser builds these ids from the renderer's process id.
-    page.processId ||= Number(/^(\d+)\.\d+$/.exec(requestId)?.[1] ?? 0);
-    page.storage.sent(addressToShell(url), method);
-  });
   session.on("Network.responseReceived", ({ requestId, type, response }) => {
     if (type === "Document") navigations.answered(requestId, response.status);
   });
   session.on("Network.loadingFailed", ({ requestId, errorText }) =>
     navigations.failed(requestId, codeIn(errorText)),
   );
-  followRequests(page, session);
-  session.on("Page.javascriptDialogOpening", (dialog) => page.dialogs.opened(session, dialog));
-  session.on("Page.javascriptDialogClosed", ({ result }) => page.dialogs.closed(result));
-  session.on("Page.windowOpen", ({ url, userGesture }) => page.popups.asked(url, userGesture));
-  watchConsole(page, session);
-  if (page.place.kind === "view") chooseFiles(page, session);
 }
 
 /** A worker has requests too, and a session of its own that tells of them. */

@@ -16,6 +16,24 @@ export function watchPage(line: HostLine, place: "window" | "view"): void {
   }
   holdOwnDocuments(line);
   watchForms(line);
+  watchWheel(line);
+  watchMenu(line);
+  guardDrops();
+  if (place === "view") {
+    watchCopies(line);
+    watchLists(line);
+  }
+  if (window !== window.top) return;
+
+  addEventListener("fullscreenchange", () =>
+    line.tell({ kind: "fullScreen", entered: document.fullscreenElement !== null }),
+  );
+  requestAnimationFrame(() => line.tell({ kind: "painted" }));
+  if (place === "view") watchCursor(line);
+  else watchWindow(line);
+}
+
+function watchWheel(line: HostLine): void {
   addEventListener(
     "wheel",
     (event) => {
@@ -26,6 +44,9 @@ export function watchPage(line: HostLine, place: "window" | "view"): void {
     },
     { passive: false },
   );
+}
+
+function watchMenu(line: HostLine): void {
   addEventListener("contextmenu", (event) => {
     // A page that has its own menu prevents the event.
     if (!event.isTrusted || event.defaultPrevented) return;
@@ -34,6 +55,9 @@ export function watchPage(line: HostLine, place: "window" | "view"): void {
     const { screenX: x, screenY: y, button } = event;
     line.tell({ kind: "menu", menu: describeMenu(event), place: { x, y, isByKey: button !== 2 } });
   });
+}
+
+function guardDrops(): void {
   for (const name of ["dragover", "drop"] as const) {
     const guard = (event: DragEvent) => {
       if (event.defaultPrevented || !event.dataTransfer) return;
@@ -51,18 +75,9 @@ export function watchPage(line: HostLine, place: "window" | "view"): void {
     };
     addEventListener(name, comeLast, { capture: true });
   }
-  if (place === "view") {
-    watchCopies(line);
-    watchLists(line);
-  }
-  if (window !== window.top) return;
+}
 
-  addEventListener("fullscreenchange", () =>
-    line.tell({ kind: "fullScreen", entered: document.fullscreenElement !== null }),
-  );
-  requestAnimationFrame(() => line.tell({ kind: "painted" }));
-  if (place === "view") return watchCursor(line);
-
+function watchWindow(line: HostLine): void {
   const darkness = matchMedia("(prefers-color-scheme: dark)");
   const tellDarkness = () => line.tell({ kind: "darkness", isDark: darkness.matches });
   tellDarkness();
