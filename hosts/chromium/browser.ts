@@ -225,7 +225,23 @@ export class Browser {
   }
 
   async #start(): Promise<Connection> {
-    const { profileDir, keepsLinks, flags, log } = this.#options;
+    const child = await this.#launch();
+    const ended = endOf(child);
+    ended.catch((error: Error) => this.#end(error));
+    const [, , , input, output] = child.stdio;
+    if (!(input instanceof Writable && output instanceof Readable))
+      throw new Error("The browser has no pipe.");
+    const connection = new Connection(input, output, this.#options.log);
+    this.#connection = connection;
+    const silent = wait(60_000, undefined, { ref: false }).then(() => {
+      throw new Error("The browser has not answered for a minute.");
+    });
+    await Promise.race([this.#prepare(connection.browser), ended, silent]);
+    return connection;
+  }
+
+  async #launch(): Promise<ChildProcess> {
+    const { profileDir, keepsLinks, flags } = this.#options;
     const path = findBrowser();
     if (!path)
       throw new Error(
@@ -253,29 +269,7 @@ export class Browser {
     // The program could not be started. Without a listener, this error would end the application.
     if (!child.pid) throw (await once(child, "error"))[0];
     noteHolder(profileDir, child.pid);
-    let complaints: readonly string[] = [];
-    createInterface(child.stderr ?? Readable.from([])).on("line", (line) => {
-      // A browser always complains that something of a desktop is missing. That is never why it ends.
-      if (!/dbus/i.test(line)) complaints = [...complaints.slice(-4), line];
-    });
-    const [, , , input, output] = child.stdio;
-    if (!(input instanceof Writable && output instanceof Readable))
-      throw new Error("The browser has no pipe.");
-
-    const connection = new Connection(input, output, log);
-    this.#connection = connection;
-    const ended = new Promise<never>((_resolve, reject) => {
-      child.once("error", reject);
-      child.once("exit", (status, signal) =>
-        reject(new Error([`The browser ended (${signal ?? `status ${status}`}).`, ...complaints].join("\n"))),
-      );
-    });
-    ended.catch((error: Error) => this.#end(error));
-    const silent = wait(60_000, undefined, { ref: false }).then(() => {
-      throw new Error("The browser has not answered for a minute.");
-    });
-    await Promise.race([this.#prepare(connection.browser), ended, silent]);
-    return connection;
+    return child;
   }
 
   #hasExpected(target: Target, browserContextId: string | undefined): boolean {
@@ -331,6 +325,21 @@ export class Browser {
       }),
     ]);
   }
+}
+
+/** Fails when the browser ends, with what it has complained of last. */
+function endOf(child: ChildProcess): Promise<never> {
+  let complaints: readonly string[] = [];
+  createInterface(child.stderr ?? Readable.from([])).on("line", (line) => {
+    // A browser always complains that something of a desktop is missing. That is never why it ends.
+    if (!/dbus/i.test(line)) complaints = [...complaints.slice(-4), line];
+  });
+  return new Promise((_resolve, reject) => {
+    child.once("error", reject);
+    child.once("exit", (status, signal) =>
+      reject(new Error([`The browser ended (${signal ?? `status ${status}`}).`, ...complaints].join("\n"))),
+    );
+  });
 }
 
 /**
