@@ -76,7 +76,7 @@ export class ViewPointer {
     this.#hasEntered = false;
   }
 
-  /** Ends the handing over of drags: the agent carries what it drags by itself. */
+  /** The browser hands over no more drags after this: the agent carries what it drags by itself. */
   async #release(): Promise<void> {
     this.#isHeld = false;
     try {
