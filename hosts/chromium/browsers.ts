@@ -103,7 +103,7 @@ export class Browsers {
       return [
         "--headless",
         "--no-startup-window",
-        // This browser has no display. Otherwise its pictures would be blurred on a denser one.
+        // This browser has no display. Without this, its pictures would be blurred on a denser one.
         `--force-device-scale-factor=${this.#options.density()}`,
         // Sites treat a browser that says it is automated as a robot. And this browser can't ask for a file's place: without
         // the call for it, pages download instead.
