@@ -1,4 +1,4 @@
-/** The user's account as the desktop tells of it, and in words that help. */
+/** The user's account as the desktop describes it, and the words for the user. */
 import { useAnswer } from "./controls.tsx";
 import type { Desktop } from "./desktop.ts";
 
@@ -83,7 +83,7 @@ const REASONS: Readonly<Record<string, string>> = {
   invalid_grant: "Your last sign-in is not valid any more.",
 };
 
-/** Says what a failure means. Whoever helps the user may want the code of a rare one. */
+/** Says what a failure means. For a rare one, the text names the code, which helps support. */
 export function reason(failure: string): string {
   const code = Object.keys(REASONS).find((known) => failure.includes(known));
   return REASONS[code ?? ""] ?? `Something went wrong (${failure}).`;

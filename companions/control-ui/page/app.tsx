@@ -28,7 +28,7 @@ function draw(): void {
 }
 
 async function start(): Promise<void> {
-  // The desktop keeps a session until somebody takes it, also one that it has announced.
+  // The desktop keeps the session of a link until this page takes it, also when it has announced it.
   const takeSession = async () => {
     const session = await desktop.call<string | null>("getPendingSessionDeepLink");
     if (session !== null) navigation.go("/chat", session);

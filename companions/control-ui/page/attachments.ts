@@ -2,7 +2,7 @@ import { messageOf } from "./controls.tsx";
 import type { Desktop } from "./desktop.ts";
 import type { Gateway } from "./gateway.ts";
 
-/** A file for a conversation, or in it. */
+/** A file that the user has chosen for a conversation, or has already sent to it. */
 export interface Attachment {
   readonly id: number;
   readonly session: string;
@@ -10,9 +10,9 @@ export interface Attachment {
   readonly mime: string;
   readonly size: number;
   readonly previewDataUrl?: string;
-  /** What the desktop gave for a file of this computer, or a file that only this page has. */
+  /** The desktop's token for a file of this computer, or the file itself when only this page has it. */
   readonly source: string | File;
-  /** Under which the gateway keeps it; null until it is sent. */
+  /** The name under which the gateway keeps the file; null until it is sent. */
   sha256: string | null;
 }
 
@@ -42,7 +42,7 @@ export class Attachments {
     for (const { token, ...file } of chosen) this.#add(session, file, token);
   }
 
-  /** Takes what was dropped or pasted. The desktop knows the way to most of it; the rest stays in this page. */
+  /** Takes files that were dropped or pasted. The desktop knows the path of most of them; the others stay in this page. */
   async take(session: string, files: readonly File[]): Promise<void> {
     await this.#each(files, async (file) => {
       const context = this.#context(session);
@@ -58,7 +58,7 @@ export class Attachments {
     const waiting = this.of(session).filter(({ sha256 }) => sha256 === null);
     await this.#each(waiting, async (attachment) => {
       const { source } = attachment;
-      // It is good for one attempt.
+      // The desktop's token is good for one attempt.
       this.#all = this.#all.filter((each) => each !== attachment);
       const { sha256 } =
         typeof source === "string"
@@ -100,7 +100,7 @@ export class Attachments {
     return (await response.json()) as Receipt;
   }
 
-  /** One file that fails keeps no other back. */
+  /** A file that fails doesn't keep the others back. */
   async #each<T extends { readonly name: string }>(
     files: readonly T[],
     work: (file: T) => Promise<void>,

@@ -8,7 +8,7 @@ export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
 
-/** For people who look behind the scenes. A token stays where it is: somebody may be looking over their shoulder. */
+/** Data as text, for users who look behind the scenes. Tokens are hidden, as others may see the screen. */
 export function printed(data: unknown, indent = 0): string {
   const hide = (key: string, value: unknown) => (/token$/i.test(key) && value ? "…" : value);
   return data === undefined ? "" : JSON.stringify(data, hide, indent);
@@ -44,8 +44,8 @@ interface ButtonProps extends Omit<ButtonHTMLAttributes, "onClick" | "type"> {
 }
 
 /**
- * A button that does one thing at a time. It keeps the focus while it works, which a disabled one would lose. The second press
- * of a double click does nothing, and takes no keyboard: it was meant for what stood there before the first one.
+ * A button that does one thing at a time. It keeps the focus while it works, which a disabled one would lose. The second press of
+ * a double click does nothing, and doesn't give it the focus: that press was meant for what stood there before.
  */
 export function Button({ look, disabled, run, children, ...rest }: ButtonProps) {
   const [isBusy, setBusy] = useState(false);

@@ -22,7 +22,7 @@ export class Desktop {
   readonly bridge: Bridge = window.pellowmarshDesktop ?? {};
   /** Newest first. */
   readonly history: News[] = [];
-  /** To be called by whoever keeps something that the page shows. */
+  /** Draws the page anew. To be called after each change of something that the page shows. */
   readonly changed: () => void;
   readonly #latest = new Map<string, News>();
   readonly #listeners: { readonly event: string; readonly hear: (data: never) => void }[] = [];
@@ -31,7 +31,7 @@ export class Desktop {
     this.changed = changed;
   }
 
-  /** For what must follow every event. Who only shows the latest finds it with `latest`. */
+  /** Hears every event. A view that only shows the last one finds it with `latest`. */
   listen<T>(event: string, hear: (data: T) => void): void {
     this.#listeners.push({ event, hear });
   }

@@ -13,7 +13,7 @@ export function Pulse({ gateway }: Pick<ViewProps, "gateway">) {
 
 type Props = Pick<ViewProps, "desktop" | "gateway">;
 
-/** Whatever the user looks at, a gateway in trouble says so, and what can be done about it. */
+/** Stands above every view while the gateway is in trouble, and says what can be done about it. */
 export function Trouble({ desktop, gateway }: Props) {
   const { mood, word, text, needsHelp } = gateway.state;
   if (!needsHelp) return null;

@@ -20,7 +20,7 @@ export interface GatewayState {
   readonly mood: "good" | "wait" | "bad";
   readonly word: string;
   readonly text: string;
-  /** It won't get better by itself, or has taken so long that nobody should have to watch any more. */
+  /** The state won't pass by itself, or has lasted so long that the user is offered help. */
   readonly needsHelp: boolean;
 }
 
@@ -64,7 +64,7 @@ export class Gateway {
     return this.#channel.state;
   }
 
-  /** Whoever shows how the gateway is asks here, so that the whole page tells one story. */
+  /** The state of the gateway for all parts of the page, so that they say the same. */
   get state(): GatewayState {
     const bad = (word: string, text: string): GatewayState => ({ mood: "bad", word, text, needsHelp: true });
     const wait = (word: string, text: string): GatewayState => ({
@@ -105,12 +105,12 @@ export class Gateway {
     }
   }
 
-  /** Asks the gateway itself, through the desktop, which proves who is asking. */
+  /** Asks the gateway itself. The request goes through the desktop, which adds the owner's token. */
   async ask<T = unknown>(method: string, path: string, body?: unknown): Promise<T> {
     const response = await fetch(path, {
       method,
       headers: { "content-type": "application/json" },
-      // A text is a file, and goes as it is.
+      // A text is the content of a file, and is sent as it is.
       ...(body === undefined ? {} : { body: typeof body === "string" ? body : JSON.stringify(body) }),
     });
     if (!response.ok) throw new Error(`The gateway answered ${response.status}.`);
@@ -130,7 +130,7 @@ export class Gateway {
     this.#changed();
   }
 
-  /** Each state gets its own patience. */
+  /** Each new state may last `PATIENCE_MS` before the user is offered help. */
   #changed(): void {
     const { word } = this.state;
     if (word !== this.#since) {

@@ -1,4 +1,4 @@
-/** An import of an older installation as the desktop tells of it, and in words that help. */
+/** An import of an older installation as the desktop describes it, and the words for the user. */
 
 export type SourceKind = "cli-home" | "desktop-home" | "windows-portable";
 
@@ -50,7 +50,7 @@ export const KINDS: Readonly<Record<SourceKind, string>> = {
 export const errorsOf = ({ report }: Summary) =>
   report?.items.filter(({ status }) => status === "error") ?? [];
 
-/** Whether data of the profile would be replaced, which is all that stands in the way. */
+/** Whether an import would replace data of the profile, and nothing else stands in its way. */
 export function replacesData(summary: Summary): boolean {
   const errors = errorsOf(summary);
   return errors.length === 1 && errors[0]?.kind === "preflight/target";

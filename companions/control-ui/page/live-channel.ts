@@ -1,4 +1,4 @@
-/** "silent": the connection stands, but nobody answers. */
+/** "silent": the connection stands, but the gateway doesn't answer. */
 export type ChannelState = "closed" | "opening" | "open" | "silent";
 
 interface Address {
@@ -66,7 +66,7 @@ export class LiveChannel {
     };
   }
 
-  /** A process that hangs keeps its connections, so it is asked now and then. */
+  /** A gateway that hangs keeps its connections open. So this asks it now and then whether it still answers. */
   #ask(): void {
     if (this.state !== "open") return;
     if (this.#isAsked) {

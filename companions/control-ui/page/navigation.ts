@@ -5,7 +5,7 @@ export class Navigation {
   constructor(draw: () => void) {
     this.#draw = draw;
     window.addEventListener("popstate", draw);
-    // Links are plain links; here they only cost no new document.
+    // Links are plain links. Here, a click on one shows the other view without loading the page again.
     document.addEventListener("click", (event) => {
       const link = event.target instanceof Element ? event.target.closest("a") : null;
       const isOurs = link && link.origin === location.origin && !link.target;

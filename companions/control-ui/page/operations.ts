@@ -253,7 +253,7 @@ const namesOf = (part: "operations" | "events") => rooms.flatMap((room) => Objec
 
 export const eventNames = namesOf("events");
 
-/** Answered inside the page, or without an answer. */
+/** Members of the bridge that are answered inside the page, or get no answer. */
 const OTHER_MEMBERS = ["resolveNativeFilePath", "quitDialogRespond"];
 
 /** What only one side has: names that the bridge lacks, and names that this page does not know. */

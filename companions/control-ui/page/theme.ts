@@ -27,7 +27,7 @@ export function restoreTheme(desktop: Desktop): void {
   if (chosenTheme() !== "system") void chooseTheme(desktop, chosenTheme());
 }
 
-/** As plain `#rrggbb`. */
+/** The shared colours as plain `#rrggbb`. */
 function palette(): Readonly<Record<string, string>> {
   const probe = document.body.appendChild(document.createElement("i"));
   const hex = (token: string) => {

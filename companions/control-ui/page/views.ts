@@ -24,17 +24,17 @@ export interface ViewProps {
   readonly attachments: Attachments;
   readonly navigation: Navigation;
   readonly workbench: Workbench;
-  /** All of them, for the one that leads to the others. */
+  /** All views, for those that link to them. */
   readonly views: readonly View[];
 }
 
 export interface View {
-  /** One of the addresses that the desktop knows as documents: on any other it trusts this page with nothing. */
+  /** One of the addresses that the desktop knows as documents: at any other, it refuses this page nearly everything. */
   readonly path: string;
   readonly name: string;
   /** The heading, where it is not the name. */
   readonly title?: (props: ViewProps) => string;
-  /** In one sentence what it is for; stands below its heading and on the first page. */
+  /** What the view is for, in one sentence. Stands below its heading and on the home view. */
   readonly about: string;
   readonly group: (typeof GROUPS)[number];
   readonly Content: FunctionComponent<ViewProps>;
@@ -136,5 +136,5 @@ export const views: readonly View[] = [
   },
 ];
 
-/** The first view stands for every address without one. */
+/** An address without a view of its own shows the first one. */
 export const viewAt = (path: string) => views.find((view) => view.path === path) ?? (views[0] as View);

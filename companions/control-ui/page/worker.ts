@@ -1,2 +1,2 @@
-/** Answers that module workers run under the desktop's content policy. */
+/** Shows that module workers run under the desktop's content policy. */
 self.onmessage = ({ data }) => self.postMessage(Number(data) + 1);

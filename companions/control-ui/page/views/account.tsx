@@ -99,7 +99,7 @@ function SignIn({ account, ask }: AccountProps) {
   const { errorCode, pendingRevocation, status } = account;
   const act = (action: string) => () => ask("accountAction", action);
   const canSignIn = ["signed_out", "reauth_required", "storage_unavailable"].includes(status);
-  // The file is there and may be fine; only a new start looks again.
+  // The file of the sign-in is there and may be fine, but the desktop reads it only when it starts.
   const needsStart = status === "storage_unavailable" && errorCode === "ACCOUNT_STORAGE_UNAVAILABLE";
   return (
     <Section title="Sign-in">

@@ -10,7 +10,7 @@ interface Place {
 }
 
 interface Inventory {
-  /** Null when it can't be deleted now. */
+  /** Null when nothing can be deleted now. */
   readonly previewId: string | null;
   readonly report: { readonly stable_code: string; readonly items: readonly Place[] };
 }
@@ -59,7 +59,7 @@ export function CleanUpView({ desktop }: ViewProps) {
   );
 }
 
-/** The desktop refuses this page while no gateway of its own stands behind it. */
+/** The desktop refuses these calls of this page unless a gateway runs that it has started itself. */
 async function callDesktop<T>(desktop: Desktop, operation: string, payload?: object): Promise<T> {
   try {
     return await desktop.call<T>(operation, payload);

@@ -29,7 +29,7 @@ export function DesktopSettingsView({ desktop }: ViewProps) {
     } catch (failure) {
       setAnswer({ text: messageOf(failure), isError: true });
     }
-    // What holds now, also after a choice that was not taken.
+    // Reads the preferences again, also after a choice that was refused.
     setSaves((count) => count + 1);
   };
   const prefer = (name: keyof Preferences) => (value: string) =>

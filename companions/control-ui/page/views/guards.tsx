@@ -91,7 +91,7 @@ async function strangeFrame(gateway: Gateway): Promise<string> {
   const count = async () => (await gateway.ask<readonly unknown[]>("GET", path)).length;
   const before = await count();
   const frame = document.createElement("iframe");
-  // Without an origin of its own, as any embedded stranger would be.
+  // In this sandbox, the frame doesn't count as the page's own origin, just like a page from elsewhere.
   frame.setAttribute("sandbox", "allow-scripts");
   frame.hidden = true;
   frame.srcdoc = `<script>fetch("${location.origin}${path}", { method: "POST", mode: "no-cors", body: "{}" })
@@ -131,7 +131,7 @@ function runText(): string {
   }
 }
 
-/** Where nobody catches it. */
+/** Throws where no code catches it. */
 function throwLater(): void {
   setTimeout(() => {
     throw new Error("A page failed, token=example-secret");

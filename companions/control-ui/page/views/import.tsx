@@ -121,7 +121,7 @@ function Preview({ desktop, summary, imported }: PreviewProps) {
   );
   const run = async () => {
     const result = await desktop.call<ImportResult>("migrationRun", { previewId, overwrite });
-    // What the desktop has kept of it stands above.
+    // `LastImport` shows the result above.
     if (result.migrationApplied) return imported();
     if (result.id) await desktop.call("migrationDismissLastResult");
     if (!result.aborted) setOutcome(result.id ? outcomeOf(result) : (result.detail ?? ""));

@@ -21,15 +21,15 @@ export function WorkbenchView({ gateway, workbench }: ViewProps) {
     isOpen: false,
   });
   const tab = workbench.shown;
-  // The picture stays below the page until that is seen again.
+  // When the menu closes, the picture stays where it is, and the page covers it again.
   const openMenu = async (isOpen: boolean) =>
     setMenu(isOpen ? { isOpen, tab, picture: await workbench.pictureOf(tab) } : { ...menu, isOpen });
   useLayoutEffect(() => {
-    // A note that the menu has driven from the page goes on in the field of this page.
+    // The open menu has hidden the page, and the desktop's editor with it. The note goes on in this page's own field.
     if (!menu.isOpen && document.activeElement?.matches("body, .menu > button")) focusField("note");
   }, [menu.isOpen]);
   useEffect(() => {
-    // What a page in a tab has got has been dealt with.
+    // A key that went to a page in a tab, or to a control that uses it, has been dealt with.
     const onKey = (event: KeyboardEvent) => {
       if (!event.defaultPrevented && press(workbench, event)) event.preventDefault();
     };

@@ -1,7 +1,7 @@
 /** Names and numbers of this computer and its neighbours, which seldom have a certificate. */
 const NEARBY = /^(?:localhost|.+\.localhost|.+\.local|127\..+|10\..+|192\.168\..+|\[.+\])$/;
 
-/** What somebody has typed, as the web address that they mean; null when it is none. */
+/** The whole web address for what the user has typed; null when that is none. */
 export function addressFrom(typed: string): string | null {
   const text = typed.trim();
   if (text === "" || /\s/.test(text)) return null;
@@ -15,7 +15,7 @@ export function addressFrom(typed: string): string | null {
   return isNearby || url.port ? url.href : url.href.replace("http:", "https:");
 }
 
-/** The place alone, for a tab without a title. */
+/** Only the host of an address, for a tab without a title. */
 export function placeOf(address: string): string {
   return parsed(address)?.host || address;
 }

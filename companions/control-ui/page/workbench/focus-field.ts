@@ -2,7 +2,7 @@
 export function focusField(id: "address" | "find" | "note"): void {
   const field = document.querySelector<HTMLInputElement>(`#${id}`);
   field?.focus();
-  // Of a note nothing must be lost with the next letter.
+  // In a note, the next letter must not replace the text, so the cursor goes to its end.
   if (id === "note") field?.setSelectionRange(field.value.length, field.value.length);
   else field?.select();
 }

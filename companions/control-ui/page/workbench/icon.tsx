@@ -25,12 +25,12 @@ interface IconButtonProps {
   readonly icon: keyof typeof SHAPES;
   readonly label: string;
   readonly disabled?: boolean;
-  /** Of a button that switches something on and off. */
+  /** For a button that switches something: whether it is on. */
   readonly pressed?: boolean;
   readonly run: (press: MouseEvent) => void;
 }
 
-/** Says in a hint what it does. One that is disabled keeps the focus. */
+/** A button whose hint says what it does. It keeps the focus when it is disabled. */
 export function IconButton({ icon, label, disabled, pressed, run }: IconButtonProps) {
   return (
     <button

@@ -15,7 +15,7 @@ interface Props {
   readonly open: (isOpen: boolean) => unknown;
 }
 
-/** Whoever opens it makes room first: nothing of this page can lie over a tab's page. */
+/** `open` has to hide the tab's page, as nothing of this page can lie over that. */
 export function Menu({ items, isOpen, open }: Props) {
   const place = useRef<HTMLDivElement>(null);
   const buttons = () => [...(place.current?.querySelectorAll<HTMLElement>("[role=menuitem]") ?? [])];

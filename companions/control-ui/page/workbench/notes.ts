@@ -11,7 +11,7 @@ export interface Note {
   readonly selection: Selection;
   /** The page that it is about. */
   readonly url: string;
-  /** Of a preview, whose address changes: its page alone. */
+  /** Only for a preview, whose address changes: the path of the page in it. */
   readonly pagePath?: string;
   readonly body: string;
 }
@@ -21,7 +21,7 @@ interface Result {
   readonly message?: string;
 }
 
-/** Whoever saves a note points at the next thing at once; Escape ends that. */
+/** The user's notes. After each one, the user can point at the next thing at once, until Escape ends that. */
 export class Notes {
   all: readonly Note[] = [];
   /** The tab in which the user may point at something. */
@@ -50,11 +50,11 @@ export class Notes {
   }
 
   async pick(tab: Tab, enabled: boolean): Promise<void> {
-    // There is room for the notes before the user points, so that the page does not move then.
+    // The panel opens before the user points, so that the page does not move then.
     this.pickingIn = enabled ? tab.id : null;
     this.problem = null;
     this.#desktop.changed();
-    // The editor is made while the user still looks for something.
+    // This has the desktop make its editor while the user still looks for something.
     if (enabled) void this.#desktop.call("getArtifactAnnotationCapabilities");
     const answer = await this.#ask("setArtifactAnnotationMode", tab.id, { enabled });
     if (answer.ok) return;
@@ -68,7 +68,7 @@ export class Notes {
     this.#desktop.changed();
   }
 
-  /** Of the draft in this page's own field. */
+  /** Saves the draft in this page's own field. */
   async save(): Promise<void> {
     const { draft } = this;
     if (!draft?.body.trim()) return;
@@ -140,7 +140,7 @@ export class Notes {
     }
   }
 
-  /** The desktop's editor has closed. Only the user gives a note up, by a word or with its tab. */
+  /** The desktop's editor has closed. A text is given up only when the user has cancelled it, or closes its tab. */
   #cancelled(tabId: string, reason: string): void {
     const tab = this.#tabOf(tabId);
     const isUnwanted = reason === "user-cancelled" || !tab || tab.isClosing;
@@ -156,7 +156,7 @@ export class Notes {
   }
 
   async #begin(tabId: string, selection: Selection): Promise<void> {
-    // What still stands in this page's field is not lost for it.
+    // A text that still stands in this page's field becomes a note, so that it isn't lost.
     if (this.draft?.body.trim()) this.all = [...this.all, this.draft];
     this.isDraftHere = false;
     const { content, page } = this.#tabOf(tabId) ?? {};
@@ -172,7 +172,7 @@ export class Notes {
     if (!answer.ok && this.draft?.id === id) this.#takeOver("Write your note here.");
   }
 
-  /** The picker is on again before the editor goes. Where that fails, the note is saved all the same. */
+  /** Saves the note, and has the desktop switch the picker on before the editor closes. The note stays when that fails. */
   async #record(annotationId: string, body: string): Promise<void> {
     const { draft } = this;
     if (draft?.id !== annotationId) return;
@@ -192,7 +192,7 @@ export class Notes {
     this.isDraftHere = true;
     this.problem = { tabId: this.draft.tabId, text };
     this.#desktop.changed();
-    // An open menu has the keyboard, and its Escape is not the note's.
+    // An open menu keeps the keyboard: its Escape must not give the note up.
     if (!document.querySelector("[role=menu]")) focusField("note");
   }
 
@@ -201,7 +201,7 @@ export class Notes {
   }
 }
 
-/** A page has many places in it. */
+/** Addresses of one page differ only behind the "#". */
 function isSamePage(one: string, other: string): boolean {
   return one.split("#", 1)[0] === other.split("#", 1)[0];
 }

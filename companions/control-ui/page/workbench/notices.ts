@@ -9,11 +9,11 @@ export interface Notice {
 
 const DEVICES = ["usb", "hid", "serial", "bluetooth"];
 
-/** In words for the user; null for what would only puzzle them. */
+/** What to tell the user; null when that would only puzzle them. */
 export function noticeOf(
   event: Extract<SurfaceEvent, { type: "blocked-action" | "missing-resource" }>,
 ): Notice | null {
-  // It may be the page itself.
+  // What is missing may be the page itself.
   if (event.type === "missing-resource") return { text: "Something that belongs here is missing." };
   const { action, reason, targetUrl } = event.detail;
   if (action === "popup") return popupNotice(event.detail);
@@ -30,7 +30,7 @@ export function noticeOf(
   if (action === "permission") return { text: "This page wanted something that no page gets here." };
   if (action === "devtools") return { text: "There are no developer tools for this page." };
   if (DEVICES.includes(action)) return { text: "This page wanted to use a device. No page may." };
-  // Of a link to another program the desktop asks by itself.
+  // For a link to another program, the desktop itself asks the user.
   const isStrange = reason === "scheme-or-offline-policy" && !/^(?:mailto|sms|tel):/i.test(targetUrl ?? "");
   return isStrange ? { text: "This page wanted to go where it may not." } : null;
 }

@@ -27,7 +27,7 @@ export class Preview {
   readonly #desktop: Desktop;
   readonly #gateway: Gateway;
   #lease: Lease | null = null;
-  /** The gateway that lends the address, for as long as it does. */
+  /** The launch of the gateway that lends the address; null when it no longer does. */
   #lender: string | null = null;
   #clock = 0;
 
@@ -38,12 +38,12 @@ export class Preview {
     this.#gateway = gateway;
   }
 
-  /** What the page may reach is the user's choice, and the gateway's. */
+  /** Whether the page is kept from the network. The user chooses that, and the gateway has the last word. */
   get isOffline(): boolean {
     return this.#lease?.effective_mode === "offline";
   }
 
-  /** The page stays for who works in it, until it loads something. */
+  /** Whether the address has ended. The page stays for a user who works in it, until it loads something. */
   get hasEnded(): boolean {
     const { instanceId, status } = this.#gateway.connection ?? {};
     return this.#lease !== null && status === "ready" && instanceId !== this.#lender;
@@ -54,7 +54,7 @@ export class Preview {
     return this.#lease !== null && url.startsWith(`${this.#lease.preview_origin}/`);
   }
 
-  /** Borrows an address, and answers how the desktop wants to hear of it. */
+  /** Borrows an address, and answers what the desktop needs to open it. */
   async begin(): Promise<object> {
     this.end();
     const { workbenchPreviewMode: mode } = await this.#desktop.call<{ workbenchPreviewMode: string }>(
@@ -86,7 +86,7 @@ td, th { padding: 0.3rem 1rem 0.3rem 0; text-align: left; }
     clearTimeout(this.#clock);
     const lease = this.#lease;
     this.#lease = null;
-    // One that can't be given back ends by itself.
+    // A lease that can't be given back ends by itself.
     if (lease) this.#ask("revoke", { leaseId: lease.lease_id }).catch(() => {});
   }
 
@@ -95,7 +95,7 @@ td, th { padding: 0.3rem 1rem 0.3rem 0; text-align: left; }
     this.#clock = window.setTimeout(() => void this.#renew(), left / 2);
   }
 
-  /** Without a renewal the page says itself when its time is over, and then it is leased anew. */
+  /** When this fails, the desktop tells when the lease has expired, and the workbench takes a new one. */
   async #renew(): Promise<void> {
     const lease = this.#lease;
     if (!lease) return;

@@ -13,9 +13,9 @@ interface Props {
 }
 
 /**
- * The place of the tab's page. The desktop shows that page over this one, so it has to know where: the place is measured
- * whenever it may have moved. Nothing of this page can be seen there meanwhile; what needs the place has the page hidden,
- * and a picture of it stands in.
+ * The place of the tab's page. The desktop shows that page over this one, so it has to know where: the place is measured whenever
+ * it may have moved. Nothing of this page can be seen there. So when something needs the place, the tab's page is hidden, and a
+ * picture of it stands in.
  */
 export function Stage({ workbench, children, isCovered, picture }: Props) {
   const stage = useRef<HTMLDivElement>(null);

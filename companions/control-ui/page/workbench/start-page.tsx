@@ -5,7 +5,7 @@ import type { Artifact } from "./preview.ts";
 import type { Tab } from "./tab.ts";
 import type { Workbench } from "./workbench.ts";
 
-/** What the site to browse is good for trying out. */
+/** What can be tried out on the site to browse. */
 const PLACES = {
   "/": ["Saltmeadow", "A small site with everything that browsers must cope with."],
   "/popups": ["New windows", "They become tabs."],
@@ -84,7 +84,7 @@ function Card({ name, about, open }: CardProps) {
   );
 }
 
-/** A working copy, made when there is none. */
+/** An artifact with a working copy, made when there is none. */
 async function exampleOf(gateway: Gateway): Promise<Artifact> {
   const path = "/api/companion/artifacts";
   const known = await gateway.ask<readonly (Artifact & { readonly document: unknown })[]>("GET", path);

@@ -28,7 +28,7 @@ export interface Download {
   readonly downloadName: string;
   readonly downloadState: "progressing" | "interrupted" | "completed" | "cancelled";
   readonly receivedBytes: number;
-  /** 0 when nobody knows. */
+  /** 0 when the server doesn't say. */
   readonly totalBytes: number;
 }
 
@@ -44,7 +44,7 @@ export interface Selection {
   readonly selectionId: string;
   readonly tagName: string;
   readonly selectionText: string;
-  /** With these two it is found again. */
+  /** With these two, the desktop finds it again. */
   readonly targetRef: string;
   readonly locatorHint: string;
 }

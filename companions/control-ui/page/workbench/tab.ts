@@ -45,12 +45,12 @@ export class Tab {
   isClosing = false;
   isLeasing = false;
   page: PageState;
-  /** An address on which the user is still at work. */
+  /** The address that the user is typing. */
   typed: string | null = null;
   /** Where the user has sent the tab, until the desktop says where it is. */
   sentTo: string | null = null;
   zoom = 1;
-  /** Null while nobody looks for anything. */
+  /** Null while the user searches for nothing. */
   search: Search | null = null;
   /** The oldest first. */
   questions: readonly Question[] = [];
@@ -66,14 +66,14 @@ export class Tab {
     this.page = { ...NOWHERE, ...page };
   }
 
-  /** A place to begin from. */
+  /** Whether the tab shows the start page. */
   get isEmpty(): boolean {
     const isBlank = this.page.url === "" || this.page.url === "about:blank";
     const isWaiting = this.sentTo === null && this.problem === null && !this.isAdopted;
     return this.content.kind === "web" && isBlank && isWaiting;
   }
 
-  /** An advert that moves on in a page that is there says nothing about the page. */
+  /** A page that is ready doesn't count as loading when only an advert in it loads. */
   get isLoading(): boolean {
     const { loading, pageState } = this.page;
     return this.surface === "coming" || this.sentTo !== null || (loading && pageState !== "ready");
@@ -87,7 +87,7 @@ export class Tab {
   hear(event: SurfaceEvent): void {
     switch (event.type) {
       case "loading":
-        // Whoever asked has gone.
+        // The page that has asked is gone.
         this.questions = [];
         this.notice = null;
         break;
@@ -127,7 +127,7 @@ export class Tab {
     }
   }
 
-  /** Takes it out of sight until there is more to say of it than how far it has come. */
+  /** Hides a download until it has ended. */
   forgetDownload(downloadId: string): void {
     this.downloads = this.downloads.filter((one) => one.downloadId !== downloadId);
     this.#forgotten.add(downloadId);
@@ -136,7 +136,7 @@ export class Tab {
   #noteDownload(news: Download): void {
     const { downloadId, downloadState } = news;
     if (downloadState === "progressing" && this.#forgotten.has(downloadId)) return;
-    // Whoever has called it off needs no word about it.
+    // The user has called it off, and needs no message about that.
     if (downloadState === "cancelled") return this.forgetDownload(downloadId);
     const isKnown = this.downloads.some((one) => one.downloadId === downloadId);
     this.downloads = isKnown
@@ -144,11 +144,11 @@ export class Tab {
       : [...this.downloads, news];
   }
 
-  /** There is no surface now. */
+  /** Shows a problem in place of the surface, which is gone. */
   fail(problem: Problem): void {
     this.surface = "none";
     this.problem = problem;
-    // Where it was, or was to go, is where it can be tried again.
+    // The address stays, so that the user can try it again.
     this.page = { ...NOWHERE, url: this.address };
     this.sentTo = null;
     this.questions = [];

@@ -44,7 +44,7 @@ export function Toolbar({ workbench, tab, children }: Props & { readonly childre
 const LIVE = "Live until you work in it. Closing deletes what you entered.";
 const ENDED = "No longer live. Leaving or reloading this page deletes what you entered.";
 
-/** What stands in the place of an address when there is none that would mean anything to the user. */
+/** Stands in the place of an address that would mean nothing to the user. */
 function Whence({ tab: { content, page } }: Pick<Props, "tab">) {
   if (content.kind !== "preview") return <p class="whence">An artifact, kept in memory</p>;
   const { preview } = content;
@@ -85,7 +85,7 @@ function Zoom({ workbench, tab }: Props) {
 function Address({ workbench, tab }: Props) {
   const [isWrong, setWrong] = useState(false);
   const field = useRef<HTMLInputElement>(null);
-  // A page may go on while the user is about to type where to go instead.
+  // The address may change while the user is about to type another one.
   useLayoutEffect(() => {
     if (document.activeElement === field.current && tab.typed === null) field.current?.select();
   }, [tab.address]);
@@ -97,7 +97,7 @@ function Address({ workbench, tab }: Props) {
     event.preventDefault();
     const address = addressFrom(tab.typed ?? tab.address);
     if (!address) return setWrong(true);
-    // The next click in the field takes the whole address again.
+    // Without the focus, the next click in the field selects the whole address again.
     event.currentTarget.querySelector("input")?.blur();
     void workbench.go(tab, address);
   };
@@ -116,7 +116,7 @@ function Address({ workbench, tab }: Props) {
         value={tab.typed ?? tab.address}
         onInput={({ currentTarget }) => type(currentTarget.value)}
         onMouseDown={(event) => {
-          // The first click takes the whole address, as whoever clicks there wants another one.
+          // The first click selects the whole address, as the user most likely wants to type another one.
           if (document.activeElement === event.currentTarget) return;
           event.preventDefault();
           event.currentTarget.focus();

@@ -32,7 +32,7 @@ const PATIENCE_MS = 30_000;
 /** How long a menu can wait without seeming slow. */
 const PICTURE_MS = 250;
 const CLOSED_TABS = 10;
-/** Whoever has just used a field goes on there in a moment. */
+/** How long a user who has just used a field may pause before they go on there. */
 const TYPING_PAUSE_MS = 2000;
 
 /** The tabs, and what the user does with them. They stay open while the user looks at another view. */
@@ -43,7 +43,7 @@ export class Workbench {
   readonly #desktop: Desktop;
   readonly #gateway: Gateway;
   readonly #navigation: Navigation;
-  /** Leads a user who is nowhere in particular to the tabs. */
+  /** Shows the tabs to a user who is on the home view. */
   readonly #lead: () => void;
   /** When the user last pressed a key or clicked in this page. */
   #usedAt = Number.NEGATIVE_INFINITY;
@@ -79,7 +79,7 @@ export class Workbench {
     this.#desktop.changed();
   }
 
-  /** To the tab so many places further on, around the end. */
+  /** Shows the tab that is so many places further on. After the last one comes the first. */
   step(by: number): void {
     const { length } = this.tabs;
     const next = this.tabs[(this.tabs.indexOf(this.shown) + by + length) % length];
@@ -111,7 +111,7 @@ export class Workbench {
     this.#desktop.changed();
   }
 
-  /** In the place of what the tab has shown before. */
+  /** Replaces what the tab has shown before. */
   openArtifact(tab: Tab, name: string, html: string): Promise<void> {
     tab.content = { kind: "artifact", name, html };
     return this.reopen(tab);
@@ -123,7 +123,7 @@ export class Workbench {
     return this.reopen(tab);
   }
 
-  /** Makes the surface of a tab that has none, or anew. */
+  /** Makes the tab's surface, or makes it anew. */
   async reopen(tab: Tab): Promise<void> {
     const { content } = tab;
     tab.problem = null;
@@ -156,7 +156,7 @@ export class Workbench {
     return this.#desktop.call<Result>("navigateWorkbenchSurface", request);
   }
 
-  /** A new tab that has no page yet stays empty, and its address stays to be mended. */
+  /** A new tab that has no page yet stays empty, and keeps the address for the user to correct. */
   async stop(tab: Tab): Promise<void> {
     const { address } = tab;
     tab.sentTo = null;
@@ -165,7 +165,7 @@ export class Workbench {
     this.#desktop.changed();
   }
 
-  /** One that has failed is tried again. */
+  /** Loads the page again. A tab that has failed is opened anew. */
   async reload(tab: Tab): Promise<void> {
     if (tab.surface === "there" && tab.content.kind !== "artifact") await this.act(tab, "reload");
     else if (!tab.isEmpty) await this.reopen(tab);
@@ -190,14 +190,14 @@ export class Workbench {
 
   endSearch(tab: Tab): void {
     tab.search = null;
-    // The keyboard would move on to the first tab, and the next key would press that.
+    // Otherwise the focus would move on to the first tab, and the next key would press that.
     if (document.activeElement?.closest(".bar"))
       document.querySelector("main")?.focus({ preventScroll: true });
     this.#desktop.changed();
     void this.act(tab, "find-stop");
   }
 
-  /** Its page may ask the user to stay, and then it does. */
+  /** The tab stays when its page asks the user, and the user wants to stay. */
   async close(tab: Tab): Promise<void> {
     if (tab.surface !== "none") {
       tab.isClosing = true;
@@ -256,7 +256,7 @@ export class Workbench {
     this.#desktop.changed();
   }
 
-  /** The tab's page as it looks now; null when it has none, or is not quick to tell. */
+  /** A picture of the tab's page as it is now; null when there is no page, or the picture takes too long. */
   async pictureOf({ id: surfaceId, page: { targetRef } }: Tab): Promise<string | null> {
     if (!targetRef) return null;
     const taken = this.#desktop
@@ -266,7 +266,7 @@ export class Workbench {
     return Promise.race([taken.catch(() => null), tooLate]);
   }
 
-  /** Where the shown tab has its place in this page, in its pixels. Null when nothing may cover the page. */
+  /** Tells the desktop where to show the tab's page, in the pixels of this page. Null hides it. */
   place(place: Place | null): void {
     const { id, surface } = this.shown;
     const next = place && surface === "there" ? { id, place: JSON.stringify(place) } : null;
@@ -291,8 +291,8 @@ export class Workbench {
   }
 
   /**
-   * Without a page yet, so that it has its place before it is sent anywhere, and gets the keyboard like any other. Who has
-   * signed in somewhere is signed in in every tab of the conversation.
+   * The surface begins without a page, so that it has its place before it is sent anywhere, and gets the keyboard like any other.
+   * It shares the storage of the conversation's other tabs, so that a sign-in holds in all of them.
    */
   #createEmpty(tab: Tab): Promise<boolean> {
     const related = this.tabs.find(
@@ -317,7 +317,7 @@ export class Workbench {
     });
     if (answer.ok) {
       tab.surface = "there";
-      // A late word of the surface before this one may have given the place to that one.
+      // After a late event of the tab's old surface, the desktop may know the place for that one only.
       if (this.#placed?.id === tab.id) this.#placed = null;
     } else if (!tab.problem) {
       const title =
@@ -331,17 +331,17 @@ export class Workbench {
   #hear(event: SurfaceEvent): void {
     const tab = this.tabs.find(({ id }) => id === event.surfaceId);
     if (event.type === "browser-opened") {
-      // The agent may want one shown that is here already. A new one of a conversation that the user is not in can wait.
+      // The agent may ask for a tab that is here already. A new tab of a conversation that the user isn't in can wait.
       const isWanted = tab || [this.shown.session, this.#session].includes(event.detail.sessionKey);
       const opened = tab ?? this.#adopt(event.surfaceId, event.detail);
-      // Whoever types or chooses from a menu in this page goes on, and finds the tab beside theirs.
+      // A user who types or has a menu open isn't disturbed, and finds the tab beside the shown one.
       const isFree = !this.#isTyping && !document.querySelector("[role=menu]");
       if (isWanted && isFree) this.#showOpened(opened);
     }
     if (!tab) return;
     tab.hear(event);
     if (event.type === "loading" && tab.surface === "coming") tab.surface = "there";
-    // Whoever looks for something goes on looking in the next page.
+    // A search goes on in the next page.
     if (event.type === "ready" && tab.search?.query) this.search(tab, tab.search.query);
     if (event.type === "find-requested") this.beginSearch(tab);
     if (event.type === "escape" && tab.search) this.endSearch(tab);
@@ -352,7 +352,7 @@ export class Workbench {
     }
   }
 
-  /** By the user, the page itself or the agent. What the user has written there has to stay somewhere. */
+  /** The user, the page itself or the agent has closed the page. The tab stays when the user has written something there. */
   #hasClosed(tab: Tab): void {
     const isNeeded = this.notes.isKeptBy(tab) || tab.typed !== null;
     if (tab.isClosing || !isNeeded) return this.#remove(tab);
@@ -376,11 +376,11 @@ export class Workbench {
     return Boolean(written) || performance.now() - this.#usedAt < TYPING_PAUSE_MS;
   }
 
-  /** In the place of an empty tab that has served its time. */
+  /** Shows a tab that a page or the agent has opened, in the place of an empty one. */
   #showOpened(tab: Tab): void {
     const before = this.shown;
     this.shown = tab;
-    // Whoever wants to enter an address finds the tab for it again, and does not send this one there.
+    // A user who is about to type an address must not send this tab there. The empty tab stays for that.
     const isAddressing = document.activeElement?.id === "address";
     if (isAddressing) document.querySelector("main")?.focus({ preventScroll: true });
     else if (before.isEmpty && before !== tab) void this.close(before);
@@ -396,7 +396,7 @@ export class Workbench {
     const index = this.tabs.indexOf(tab);
     if (index < 0) return;
     this.tabs.splice(index, 1);
-    // What a site has made for the moment can't be reached from elsewhere.
+    // A page that a site has made for the moment (`blob:`) can't be opened again.
     if (tab.content.kind === "web" && addressFrom(tab.address)) this.#closed.push(tab.address);
     this.#closed.splice(0, this.#closed.length - CLOSED_TABS);
     if (tab.content.kind === "preview") tab.content.preview.end();
