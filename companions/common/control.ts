@@ -20,9 +20,9 @@ export interface Fault<K extends FaultKind = FaultKind> {
   readonly status?: number;
   readonly body?: string;
   readonly text?: string;
-  /** Strikes at most so often. */
+  /** How often the fault strikes at most. */
   readonly times?: number;
-  /** Lets the first hits pass. */
+  /** How many hits pass before the first strike. */
   readonly skip?: number;
 }
 
@@ -35,7 +35,7 @@ export interface CompanionEvent {
 }
 
 const CONTROL_VARIABLE = "PELLOWMARSH_COMPANIONS";
-/** More than a pipe or a socket pair holds: whoever does not read it blocks the writer. */
+/** More than a pipe or a socket pair holds, so that a companion blocks when its caller doesn't read. */
 const CHATTER_BYTES = 256 * 1024;
 
 function matches(pattern: string, point: string): boolean {
@@ -60,13 +60,13 @@ export class Control {
     try {
       appendFileSync(join(this.#directory, "events.jsonl"), `${JSON.stringify(entry)}\n`);
     } catch {
-      // A test that has ended took its directory along; the companion outlives it.
+      // The test has ended and removed its directory, while the companion still runs.
     }
   }
 
   /**
-   * A point where a fault may strike. Waiting, hanging and dying happen here; what only the caller can carry out comes
-   * back, and the caller says which of those it can.
+   * A point where a fault may strike. Faults that wait, hang or end the process happen here. All others are answered for the
+   * caller to carry out, which names those that it can in `understood`.
    */
   async strike<K extends FaultKind = never>(
     step: string,
@@ -168,7 +168,7 @@ export class ControlDirectory {
       .map((line) => JSON.parse(line));
   }
 
-  /** The first event of that name, or that passes the test; waits for it. Fails after `timeoutMs`. */
+  /** Waits for the first event that has this name, or passes this test. Fails after `timeoutMs`. */
   async until(
     wanted: string | ((event: CompanionEvent) => boolean),
     timeoutMs = 60_000,

@@ -1,4 +1,4 @@
-/** Private files: whole or not at all, on the disk before the next step counts on them. */
+/** Writes private files: whole or not at all, and onto the disk before the next step relies on them. */
 import {
   chmodSync,
   closeSync,
@@ -48,8 +48,8 @@ export function isDirectory(path: string): boolean {
 }
 
 /**
- * A path as the disk knows it, with one character for each byte: not every name is text. Appended names have to be the same,
- * and `rawPath` makes it a path again.
+ * A path as the disk knows it, with one character for each byte: not every name is text. A name that is appended must have this
+ * form too, and `rawPath` makes a path of it again.
  */
 export function bytewisePath(path: string): string {
   return Buffer.from(path).toString("latin1");

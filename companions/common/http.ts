@@ -27,7 +27,10 @@ export interface Route {
   readonly method: string;
   readonly path: string | RegExp;
   handle(call: Call): Answer | Promise<Answer>;
-  /** The right form with false content, for the fault of that name. By default an id, digest or proof is changed. */
+  /**
+   * For the fault "wrong": answers in the right form, with false content. Without it, the usual answer gets a wrong id, digest or
+   * proof.
+   */
   wrong?(call: Call): Answer | Promise<Answer>;
 }
 

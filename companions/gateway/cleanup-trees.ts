@@ -14,7 +14,7 @@ import { launchFence, launchMark, TASK_MARK_VARIABLE } from "./launch.ts";
 import { isToken } from "./proofs.ts";
 
 const CONFIRMATION = { protocol: "pellowmarsh-desktop-process-cleanup-v1", complete: true };
-/** Between two looks, a process that was just being made shows its own environment. */
+/** After this pause, a process that was just being made shows its own environment. */
 const PAUSE_MS = 20;
 
 interface CleanupRequest {
@@ -36,7 +36,10 @@ function parseRequest(input: string): CleanupRequest | null {
   return { ownershipDirectory, nonce, timeoutMs };
 }
 
-/** As signals name them: on macOS whole groups, because it hides the environment of its own programs, but not their command. */
+/**
+ * The ids for `process.kill`. On macOS they name whole groups: the system hides the environment of its own programs, so the mark
+ * is only found in the command of a group's first process.
+ */
 function markedProcesses(mark: string): number[] {
   if (process.platform === "darwin") {
     const options = { encoding: "utf8", maxBuffer: Number.POSITIVE_INFINITY } as const;

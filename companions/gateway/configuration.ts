@@ -5,7 +5,7 @@ import { record } from "../common/http.ts";
 
 export type ConfigTable = Readonly<Record<string, unknown>>;
 
-/** The parsed text, or null when it is no TOML. The parser's message quotes the text, so nobody gets to see it. */
+/** The parsed text, or null when it is no TOML. The parser's message is dropped, as it quotes the text, which may hold keys. */
 export function parseConfig(text: string): ConfigTable | null {
   try {
     return { ...parse(text) };
@@ -46,7 +46,7 @@ function parseJson(value: string): unknown {
   }
 }
 
-/** Where the Control UI is mounted, without trailing slashes: the first place that says so. */
+/** Where the Control UI is mounted, without trailing slashes: the first setting that is there counts. */
 export function controlUiMount(config: ConfigTable, environment: NodeJS.ProcessEnv): string {
   const variable = (name: string) => {
     const match = Object.keys(environment).findLast((key) => key.toUpperCase() === name);

@@ -37,11 +37,12 @@ async function installLauncher(directory: string, { bundle, node = process.execP
 }
 
 /**
- * Windows starts programs only. So this is Node.js itself under the gateway's name, which takes its first word for a script in
- * the folder that it is started in, its own: there is one for every such word, and it puts the word back.
+ * Windows starts no scripts, so the launcher is Node.js itself under the gateway's name. Node.js takes the first argument for a
+ * script in the working directory, which is the launcher's own folder. So there is a script for each of the gateway's first
+ * words, which puts the word back among the arguments.
  */
 async function installWindowsLauncher(directory: string, node: string) {
-  // Else the project's own manifest would make them modules.
+  // Without this file, the project's own manifest would turn the scripts into modules.
   await writeFile(join(directory, "package.json"), "{}");
   for (const word of ["gateway", "recovery", "migrate", "models"]) {
     const lines = [`process.argv.splice(2, 0, "${word}");`, `require("./${BUNDLE_NAME}");`];
@@ -61,8 +62,8 @@ export async function installRuntime(resourcesDirectory: string, parts: RuntimeP
 }
 
 /**
- * What the project runner understands here: an entry script, the process clean-up, and the command line for pasting.
- * The gateway runs as its child, not in its place, as in a real checkout; it passes the polite end on and waits.
+ * What the project runner understands here: an entry script, the process clean-up, and the command line for pasting. The gateway
+ * runs as its child, not in its place, as in a real checkout. The runner passes a request to end on to it, and waits.
  */
 const RUNNER = [
   'here=$(dirname "$0")',

@@ -21,7 +21,7 @@ export class ProfileLock {
     }
   }
 
-  /** Asks without taking it: who binds to find out would keep others away meanwhile. */
+  /** Asks without taking the lock, which would keep others away meanwhile. */
   static isHeld(fingerprint: string): Promise<boolean> {
     return new Promise((resolve) => {
       const visitor = connect(addressOf(fingerprint), () => {

@@ -52,7 +52,7 @@ export class Profile {
       // The home does not exist yet; its absolute path stands for it.
     }
     path = normalize(path);
-    // There one folder answers to its name in any letter case.
+    // On Windows, a folder's name may be written in any letter case.
     if (process.platform === "win32") path = path.toLowerCase();
     return createHash("sha256").update(path).digest("hex");
   }

@@ -48,7 +48,7 @@ export function ownerToken(nonce: string): string {
   return keyed(nonce, DESKTOP_GATEWAY_AUTH_CONTEXT);
 }
 
-/** Compares without telling by the time taken how much was right. */
+/** The time that this takes does not tell how much of a guess is right. */
 export function isSameSecret(given: unknown, expected: string): boolean {
   if (typeof given !== "string" || given.length !== expected.length) return false;
   const bytes = Buffer.from(given);

@@ -60,7 +60,7 @@ export function finished(child: ChildProcess): Promise<Finished> {
   return new Promise((resolve) => child.once("close", (code, signal) => resolve({ code, signal, output })));
 }
 
-/** A process that has ended counts as gone, even while nobody has taken note of its end. */
+/** A process that has ended counts as gone, even while its parent has not taken note of that. */
 export function isProcessAlive(pid: number): boolean {
   return startIdentity(pid) !== null;
 }
@@ -76,7 +76,7 @@ export class TestProfile {
   readonly control = new ControlDirectory(join(this.userData, "control"));
   readonly nonce = randomBytes(32).toString("base64url");
   readonly instanceId = randomUUID();
-  /** More that its programs find in their environment. */
+  /** More variables for the profile's programs. */
   environment: NodeJS.ProcessEnv = {};
   readonly #launcher: string;
   readonly #children: ChildProcess[] = [];
@@ -97,10 +97,10 @@ export class TestProfile {
     return existsSync(path) ? readFileSync(path, "utf8") : null;
   }
 
-  /** Without an input, the program's stays open until the test ends it. */
+  /** When `input` is null, the program's standard input stays open until the test ends it. */
   run(words: readonly string[], input: string | null = "", command = this.#launcher): ChildProcess {
     const child = spawn(command, words, {
-      // The shell starts it there, and on Windows it needs that.
+      // The shell, too, starts the program in its own folder, and on Windows it needs that.
       cwd: dirname(command),
       env: {
         PATH: process.env.PATH,

@@ -22,7 +22,7 @@ export interface TomlChange {
   readonly value: TomlScalar | undefined;
 }
 
-/** Behind the string that opens at `from`. */
+/** The position behind the string that opens at `from`. */
 function skipString(text: string, from: number): number {
   const quote = text.charAt(from);
   const isLong = text.startsWith(quote.repeat(3), from);
@@ -35,7 +35,7 @@ function skipString(text: string, from: number): number {
   return at;
 }
 
-/** Behind the last character of the value that begins at `from`, over lines while a bracket is open. */
+/** The position behind the value that begins at `from`. It goes on over the next lines while a bracket is open. */
 function skipValue(text: string, from: number): number {
   let end = from;
   let depth = 0;
@@ -154,7 +154,7 @@ function expected(document: object, { table, key, value }: TomlChange): object {
   return level;
 }
 
-/** Whether the edited text parses, and says what the old one said but for the change. */
+/** Whether the edited text parses, and says the same as the old one, except for the change. */
 function isAsMeant(before: string, after: string, change: TomlChange): boolean {
   try {
     return isDeepStrictEqual(parse(after), expected(parse(before), change));

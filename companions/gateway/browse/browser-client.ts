@@ -28,7 +28,7 @@ export interface BrowserResult {
   readonly [more: string]: unknown;
 }
 
-/** What one request takes along through the client, which knows of neither. */
+/** The signal and the deadline of one request. The client can't pass them on, so they go around it. */
 interface Exchange {
   readonly signal: AbortSignal;
   readonly deadlineAtMs: number;
@@ -134,7 +134,7 @@ export class BrowserClient {
   }
 
   async #connect(): Promise<Client> {
-    // Loaded when the agent first browses: every start and every command would pay for it.
+    // Loaded only when the agent first browses, as it would slow down every start and every command.
     const protocol: typeof import("./protocol-client.ts") = require(join(__dirname, "browser-client.cjs"));
     const { Client, StreamableHTTPClientTransport } = protocol;
     const client = new Client({ name: "pellowmarsh-gateway", version: "1.0.0" });

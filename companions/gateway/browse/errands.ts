@@ -93,7 +93,7 @@ export class Errand {
       const result = await this.#call("browser_act", `${action} ${name}`, own, true);
       if (!result.isError) return result;
       const { code, message, outcome, recovery } = result.structuredContent;
-      // Whether it happened is for the next look to tell; asking again could do it twice.
+      // Only the next look can tell whether it has happened. Acting again could do it twice.
       if (outcome === "unknown") {
         await this.look();
         return result;
@@ -140,7 +140,7 @@ export class Errand {
     const { code, message, observation } = result.structuredContent;
     this.steps.push({ tool, what, came: result.isError ? String(code) : "ok" });
     const seen = record(observation);
-    // When nobody could look, what was seen before is no longer true either.
+    // When the desktop could not look at the page, what was seen before may be wrong, too.
     if (seen) this.#observation = seen.consistency ? seen : {};
     if (result.isError && !mayFail) throw new ErrandStopped(`${code}: ${message}`);
     return result;

@@ -108,7 +108,7 @@ export async function runMigration(words: readonly string[], control: Control): 
         ? "inspect"
         : "preview";
   const fault = await control.strike(word, ["garbage", "flood", "wrong"]);
-  // The first line is for people, when there is nothing else.
+  // When the result can't be read, the desktop shows this first line to the user.
   control.chatter(apply ? "The import did not finish." : `migrate ${word}`);
   const document = isVerifying
     ? await verify(options, target)

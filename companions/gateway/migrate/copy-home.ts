@@ -23,7 +23,7 @@ export function copyHome(entries: readonly HomeEntry[], source: string, target: 
     else if (status.isDirectory()) mkdirSync(copy, { mode: 0o700 });
     else copyFileSync(original, copy, constants.COPYFILE_FICLONE);
   }
-  // A folder comes after what is in it, which changes its time and needs the right to write.
+  // Folders come after what is in them: writing there changes a folder's time, and needs the right to write.
   for (const { path, status } of copied.reverse()) {
     if (status.isSymbolicLink()) continue;
     const copy = rawPath(`${to}/${path}`);
@@ -32,7 +32,10 @@ export function copyHome(entries: readonly HomeEntry[], source: string, target: 
   }
 }
 
-/** Where the link leads. One out of the home would lead elsewhere from the new place, and becomes absolute. */
+/**
+ * The target for the copy of a link. A relative one that leads out of the home would lead elsewhere from the new place, so it
+ * becomes absolute.
+ */
 function leadOut(home: string, path: string): string {
   const link = readlinkSync(rawPath(`${home}/${path}`), { encoding: "buffer" }).toString("latin1");
   const end = posix.resolve(posix.dirname(`${home}/${path}`), link);

@@ -1,6 +1,6 @@
 /**
- * Takes over an older home: a whole copy of it replaces the profile, whose old home becomes a backup. The journal is the
- * commit. Before it lies there nothing has changed, and while it lies there anybody can finish. The receipt comes last.
+ * Takes over an older home: a whole copy of it replaces the profile, whose old home becomes a backup. The journal is the commit.
+ * Before it is written, nothing has changed. While it is there, any later command can finish the import. The receipt comes last.
  */
 import { randomUUID } from "node:crypto";
 import { cpSync, readdirSync, rmSync, statfsSync } from "node:fs";
@@ -59,7 +59,7 @@ function obstacle(kind: string, reason: string, more: Partial<ReportItem> = {}):
   return { kind, status: "error", reason, source: null, destination: null, details: {}, ...more };
 }
 
-/** Copies of imports that were killed before they committed. Only for the holder of the profile's lock. */
+/** Removes the copies of imports that were killed before they committed. Only for the holder of the profile's lock. */
 export function forgetAbandonedImports(profile: Profile): void {
   if (openJournals(profile).length > 0 || !isDirectory(profile.userData)) return;
   for (const name of readdirSync(profile.userData)) {
@@ -184,7 +184,7 @@ function configVersion({ config }: Profile): number {
   return typeof version === "number" ? version : 0;
 }
 
-/** A folder inside the old home is one of the new home from now on, so that the old installation stays as it is. */
+/** A configured folder inside the old home becomes one inside the new home, so that the old installation stays as it is. */
 function movedDirectories(source: Profile, target: Profile) {
   let text = readOptional(source.config)?.toString("utf8") ?? "";
   const config = parseConfig(text) ?? {};
@@ -219,7 +219,7 @@ async function replace(request: ImportRequest, report: Report, step: ImportStep)
     if (transforms.length > 0) writeFlushed(home.config, text);
     // The user stays signed in: only a sign-out ends a session at the account's service.
     if (isDirectory(target.account)) cpSync(target.account, home.account, { recursive: true });
-    // Nobody can mistake the new home for a state of the old one.
+    // The new home goes on from the old one's revision, so that a command which was prepared for the old one is refused.
     raiseRevision(home, readRevision(target));
     makePrivateDirectory(receiptRoot(home));
     makePrivateDirectory(receipt);
@@ -233,7 +233,7 @@ async function replace(request: ImportRequest, report: Report, step: ImportStep)
     };
     writeFlushed(join(receipt, RECEIPT), JSON.stringify(proof));
     await step("before-commit");
-    // An empty home is only a place for the new one: as a move of its own, it would carry that away in a second run.
+    // An empty home is not moved away: if a second run has to finish the import, that move would take the new home away.
     const isKept = isFilledDirectory(target.home);
     if (isKept) makePrivateDirectory(join(backup, ".."));
     const moves = [
@@ -243,7 +243,7 @@ async function replace(request: ImportRequest, report: Report, step: ImportStep)
     ];
     writeJournal(target, "profile-replace", transaction, { moves });
   } catch (error) {
-    // It may lie there although writing it has failed, and would then have the old home moved away for nothing.
+    // The journal may be there although writing it has failed. The next command would then move the old home away for nothing.
     removeJournal(target, "profile-replace");
     rmSync(staging, { recursive: true, force: true });
     throw error;

@@ -30,7 +30,7 @@ beforeEach(() => {
   old = join(profile.userData, "old", ".pellowmarsh");
   mkdirSync(join(old, "workspace"), { recursive: true });
   mkdirSync(join(old, "state", "sessions"), { recursive: true });
-  // It may be somebody else's.
+  // The account of the old installation may be another user's.
   mkdirSync(join(old, "desktop-account"));
   writeFileSync(join(old, "desktop-account", "key"), "theirs");
   writeFileSync(join(old, "state", "sessions", "1.json"), "{}");
@@ -104,7 +104,7 @@ test.each([
   async ({ step, skip, isCommitted }) => {
     profile.control.setFaults([{ id: "kill", at: `migrate apply ${step}`, do: "die", skip }]);
     expect((await replace()).signal).toBe("SIGKILL");
-    // Whoever writes there before the repair has not brought the new home.
+    // A program may write there before the repair. That must not pass for the new home.
     if (!existsSync(profile.home)) mkdirSync(join(profile.home, "state", "telemetry"), { recursive: true });
     const found = (await profile.recover("inspect")).answer;
     if (found.allowed_actions.includes("recover-transaction")) {
@@ -114,7 +114,7 @@ test.each([
     expect((await verify()).outcome).toBe(isCommitted ? "verified" : "not_found");
     expect(readdirSync(profile.userData).filter((name) => name.startsWith(".pellowmarsh"))).toEqual([]);
     expect(profile.read(join(profile.home, "desktop-account", "key"))).toBe("mine");
-    // Whatever was interrupted is no obstacle for another one.
+    // An interrupted import doesn't stand in the way of the next one.
     profile.control.setFaults([]);
     expect((await replace()).code).toBe(0);
   },

@@ -1,4 +1,4 @@
-/** The proofs of committed imports. Each is a folder in the home that it has made, named after its transaction. */
+/** The proofs of committed imports. Each is a folder in the home that the import has made, named after its transaction. */
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { isDirectory, readOptional } from "../../common/files.ts";
@@ -25,7 +25,7 @@ export function receiptRoot({ home }: Pick<Profile, "home">): string {
   return join(home, "migration", "pellowmarsh");
 }
 
-/** Those that prove this import, the newest first. Null when one cannot be read. */
+/** The receipts of this import, the newest first. Null when one cannot be read. */
 export function matchingReceipts(profile: Profile, identity: ImportIdentity): Receipt[] | null {
   const root = receiptRoot(profile);
   const names = isDirectory(root) ? readdirSync(root).filter((name) => TRANSACTION_ID.test(name)) : [];

@@ -16,7 +16,7 @@ export interface HomeEntry {
   readonly status: Stats;
 }
 
-/** Everything below a home that an import looks at, folders before what is in them. Links count by themselves. */
+/** Everything below a home that an import looks at, folders before what is in them. Links are not followed. */
 export function listHome(home: string, folder = ""): HomeEntry[] {
   const root = bytewisePath(home);
   return bytewiseNamesIn(`${root}/${folder}`)

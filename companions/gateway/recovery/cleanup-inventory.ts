@@ -99,7 +99,7 @@ export function listCleanup(userData: string, mode: CleanupMode): CleanupReport 
     items,
     transaction_id: `cleanup-${digest([mode, items]).slice(0, 16)}`,
     revision: readRevision(profile),
-    // Nothing that a gateway writes until it has ended may change it.
+    // It covers only the names, so that it stays the same when a gateway still writes until it ends.
     scope_fingerprint: digest([mode, ...items.map(({ kind, path }) => [kind, path])]),
   };
 }

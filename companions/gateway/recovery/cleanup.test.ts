@@ -50,7 +50,7 @@ const aside = () => readdirSync(profile.userData).filter((name) => name.startsWi
 
 test.each([
   { mode: "reset-current-settings", step: 1 },
-  // Some of it has another name already, all of it, and the keys have gone.
+  // Killed when some of it has another name already, when all of it has, and when the keys are gone.
   { mode: "delete-current-profile", step: 1 },
   { mode: "delete-current-profile", step: 3 },
   { mode: "delete-current-profile", step: 4 },

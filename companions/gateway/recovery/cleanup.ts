@@ -15,7 +15,7 @@ import { leaveRest, putAside, remove, removeLeftovers } from "./deletion.ts";
 import { removeJournal, writeJournal } from "./journal.ts";
 import { raiseRevision } from "./revision.ts";
 
-/** A gateway that has just been stopped may still be letting go. */
+/** A gateway that has just been stopped may still hold the lock for a moment. */
 const LOCK_WAIT_MS = 5_000;
 
 interface Options {
@@ -84,7 +84,7 @@ async function locked(
   }
 }
 
-/** Single files just go; a deletion puts everything aside first. `step` comes before each change. */
+/** A reset deletes its files at once. A deletion first gives everything another name. `step` runs before each change. */
 async function deleteListed(report: CleanupReport, userData: string, step: () => Promise<unknown>) {
   const profile = new Profile(join(userData, "pellowmarsh"));
   const isReset = report.mode === "reset-current-settings";
@@ -106,7 +106,7 @@ async function deleteListed(report: CleanupReport, userData: string, step: () =>
   }
   if (isReset && exists(profile.state)) raiseRevision(profile);
   removeJournal(profile, "profile-cleanup");
-  // What is left is listed where it lies.
+  // What could not be deleted is listed under the name that it has now.
   const items = listCleanup(userData, report.mode).items.map((item) => {
     const path = left.get(item.path);
     return path ? { ...item, path, exists: true } : item;
@@ -137,7 +137,7 @@ function approvedFingerprint(input: string): string | null {
   }
 }
 
-/** Nobody hears the answer any more; it goes into the event log. */
+/** The application has ended and gets no answer. The result goes into the event log. */
 async function applyAfterExit(options: Options): Promise<CleanupReport> {
   const { expectedFingerprint, isConfirmed, mode, userData } = options;
   // The input ends with the application, which writes to its folder until then.
@@ -149,7 +149,7 @@ async function applyAfterExit(options: Options): Promise<CleanupReport> {
     if (report.scope_fingerprint !== approved) return blocked(report, "scope_changed");
     removeLeftovers(userData);
     const aside = putAside(userData);
-    // Whoever starts the application at this moment gets a new folder, and needs the lock for it.
+    // If the application is started at this moment, it makes a new folder, and needs the lock for that.
     await lock.release();
     if (remove(aside)) return { ...report, ...COMPLETE };
     leaveRest(aside, userData);

@@ -36,12 +36,12 @@ interface Options {
 }
 
 interface Command {
-  /** The finding that this command ends; every other open journal refuses it. */
+  /** The finding that this command ends. With any other open journal, the command is refused. */
   readonly resolves?: string;
   /** Whether the caller must name the state that it prepared the command against. */
   readonly isBound?: boolean;
   readonly readsInput?: boolean;
-  /** Changes the profile, perhaps later; a text is the answer's stable code in place of the inspection's. */
+  /** Changes the profile. A text that it returns becomes the answer's stable code, in place of the inspection's. */
   run(work: Work): unknown;
 }
 

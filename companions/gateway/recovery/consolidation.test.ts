@@ -51,7 +51,7 @@ test("archives older profiles once, and offers their credential until it is ackn
     });
     expect(profile.read(result.configuration_source_credential_path)).toBe('{"provider":"old"}');
     expect(readdirSync(dirname(legacy))).toEqual([]);
-    // The configuration that its key belongs to comes along, and none is lost for it.
+    // The configuration that the key belongs to comes along, and the one that it replaces is kept.
     expect(parseConfig(profile.read(profile.config) ?? "")).toEqual({
       llm: { provider: "old" },
       privacy: { disable_network_observability: true },

@@ -49,7 +49,7 @@ const REFUSALS = [
   { key: "reliability_diagnostics_enabled", value: false },
 ];
 
-/** The folders of a container that are profiles, in the order of their names; links are none. */
+/** The folders of a container that are profiles, in the order of their names. Links don't count. */
 function profileIds(container: string): string[] {
   if (!isDirectory(container)) return [];
   return readdirSync(container)
@@ -158,7 +158,7 @@ class Archive {
     if (!older || !own || modelService(own) || !modelService(older)) return;
     const olderHome = join(this.#legacy, source.id, "pellowmarsh");
     const config = adapted(older.toString("utf8"), olderHome, own.toString("utf8"));
-    // It may say more than which models to use.
+    // The replaced configuration may hold more than the choice of models, so it is kept.
     replaceFile(join(archive, "..", "replaced-config.toml"), own);
     replaceFile(this.profile.config, config);
     raiseRevision(this.profile);

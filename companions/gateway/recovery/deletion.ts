@@ -1,6 +1,6 @@
 /**
- * Deletes folders so that a deletion which is killed leaves nothing that passes for a profile: everything first gets
- * another name, and only then goes, what holds keys before the rest.
+ * Deletes folders so that a deletion which is killed leaves nothing that passes for a profile: everything first gets another
+ * name, and is deleted only then, keys before the rest.
  */
 import { randomUUID } from "node:crypto";
 import { lstatSync, readdirSync, renameSync, rmdirSync, unlinkSync } from "node:fs";
@@ -30,7 +30,7 @@ export function putAside(path: string): string {
   }
 }
 
-/** Answers whether it is gone. What cannot go keeps nothing else. */
+/** Answers whether everything is gone. The rest is deleted also when something can't be. */
 export function remove(path: string): boolean {
   for (const name of KEYS) if (isDirectory(path)) removeTree(bytewisePath(join(path, name)));
   // A program that is ending may still have written there.
@@ -43,9 +43,9 @@ export function remove(path: string): boolean {
  * the next start knows that everything should have gone, and tells the user.
  */
 export function leaveRest(aside: string, userData: string): void {
-  // Of a mounted disk, the empty folder stays.
+  // Nothing is left but the empty folder of a mounted disk, which can't be deleted.
   if (namesIn(aside).length === 0) return;
-  // Somebody has begun anew there.
+  // The application was started again, and has made a new folder there.
   if (aside !== userData && exists(userData)) return;
   renameSync(aside, userData);
   const notes = join(userData, "desktop-activation");
@@ -53,7 +53,10 @@ export function leaveRest(aside: string, userData: string): void {
   replaceFile(join(notes, "deleting.now"), String(process.pid));
 }
 
-/** Never through a link, and never into a mounted folder: that one refuses to go before anybody looks whether it is empty. */
+/**
+ * Deletes nothing behind a link or in a mounted folder. The system refuses to delete a mounted one with an error of its own, also
+ * when it isn't empty.
+ */
 function removeTree(path: string): void {
   const raw = rawPath(path);
   try {
@@ -66,7 +69,7 @@ function removeTree(path: string): void {
     for (const name of bytewiseNamesIn(path)) removeTree(`${path}/${name}`);
     rmdirSync(raw);
   } catch {
-    // It has gone by itself, or it stays, and its neighbours' turn comes.
+    // It is gone already, or can't be deleted. The others still can.
   }
 }
 

@@ -43,8 +43,8 @@ function isFresh(profile: Profile): boolean {
 }
 
 /**
- * The configuration; null when the file is there but can't be understood. An empty one is what a power cut leaves, as long as
- * there is a copy to restore: whoever empties it on purpose leaves a blank line at least.
+ * The configuration; null when the file is there but can't be understood. An empty file counts as damaged by a power cut when
+ * there is a copy to restore: a user who empties it on purpose leaves at least a blank line.
  */
 export function readConfig(profile: Profile): ConfigTable | null {
   if (isDirectory(profile.config)) return null;

@@ -15,7 +15,7 @@ export interface Journal {
   readonly transactionId: string;
   /** Whether the process that wrote it still works on it. */
   readonly isRunning: boolean;
-  /** What the operation noted for whoever has to finish it. */
+  /** What the operation has noted for a command that has to finish it. */
   readonly notes: Readonly<Record<string, unknown>>;
 }
 
@@ -64,7 +64,7 @@ export function writeJournal(
   );
 }
 
-/** Keeps one that nobody can follow for people who help. */
+/** Moves a damaged journal into the backups, where support can look at it. */
 export function putJournalAside(profile: Profile, kind: JournalKind): void {
   const backups = join(profile.userData, "backups");
   makePrivateDirectory(backups);

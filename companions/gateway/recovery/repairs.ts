@@ -1,4 +1,4 @@
-/** Repairs of a profile that an inspection advertises. Each runs under the profile's lock and leaves its cause gone. */
+/** The repairs of a profile that an inspection offers. Each runs under the profile's lock, and removes its cause. */
 import { randomUUID } from "node:crypto";
 import { existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { basename, dirname, isAbsolute, join, resolve, sep } from "node:path";
@@ -21,7 +21,7 @@ import { openJournals, putJournalAside, removeJournal } from "./journal.ts";
 import { Refusal } from "./protocol.ts";
 import { raiseRevision } from "./revision.ts";
 
-/** What a profile starts from when no good text of its own is left: no model service, and none picked by itself. */
+/** The configuration for a profile that has no good text left: no model service, and nothing that would choose one. */
 const DEFAULT_CONFIG = `[llm]
 provider = ""
 model = ""
@@ -123,7 +123,7 @@ function parseMoves(profile: Profile, moves: unknown): Move[] | null {
   return parsed.length === moves.length ? parsed : null;
 }
 
-/** Where a replacement has taken the home away and brought no other, the one that was moved away last comes back. */
+/** If a replacement has moved the home away and brought no new one, the home that was moved away last comes back. */
 function bringHomeBack(profile: Profile): void {
   const holdsFiles =
     isDirectory(profile.home) && listHome(profile.home).some(({ status }) => status.isFile());
@@ -143,7 +143,10 @@ export function isFilledDirectory(path: string): boolean {
   return isDirectory(path) && readdirSync(path).length > 0;
 }
 
-/** Whoever was quicker than the folder that belongs there must not pass for it. Nothing of that is lost. */
+/**
+ * Another program may have made a folder here before the right one has arrived. It must not pass for that, and goes into the
+ * backups.
+ */
 function clearPlace(profile: Profile, path: string): void {
   if (!isFilledDirectory(path)) return;
   const backups = join(profile.userData, "backups");
@@ -152,8 +155,8 @@ function clearPlace(profile: Profile, path: string): void {
 }
 
 /**
- * Goes on with an interrupted replacement. A move was made before when its origin is gone; where a later move fills that
- * place again, when its folder has arrived.
+ * Goes on with an interrupted replacement. A move was made before when its origin is gone. If a later move fills that place
+ * again, the earlier one was made when its target holds something.
  */
 export async function finishReplacement(
   profile: Profile,
@@ -165,7 +168,7 @@ export async function finishReplacement(
     if (!moves) {
       bringHomeBack(profile);
       putJournalAside(profile, kind);
-      // A home without anything in it stays a new one.
+      // An empty home stays empty, and so counts as new: the revision would be a file in it.
       if (isFilledDirectory(profile.home)) raiseRevision(profile);
       continue;
     }

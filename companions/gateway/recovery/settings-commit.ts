@@ -1,7 +1,7 @@
 /**
- * Replaces `config.toml` and the desktop credential together or not at all, also when the process is killed at any point.
- * The journal is the commit: before it lies there nothing has changed, and while it lies there the new texts wait beside
- * their targets under fixed names, so that anybody can finish.
+ * Replaces `config.toml` and the desktop credential together or not at all, also when the process is killed at any point. The
+ * journal is the commit: before it is written, nothing has changed. While it is there, the new texts wait beside their targets
+ * under fixed names, so that any later command can finish.
  */
 import { randomUUID } from "node:crypto";
 import { renameSync, rmSync } from "node:fs";

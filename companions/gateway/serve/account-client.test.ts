@@ -19,7 +19,7 @@ test("asks a model with the newest lease, unless the user has chosen another sou
       lease = "lease-2";
       response.writeHead(503).end('{"error":{"code":"ACCOUNT_MODEL_UNAVAILABLE"}}');
     } else {
-      // Pieces of the network end anywhere.
+      // The network may cut the answer anywhere into pieces.
       response.write('data: {"choices":[{"delta":{"content":"High "}}]}\n\ndata: {"choi');
       setTimeout(() => response.end('ces":[{"delta":{"content":"tide"}}]}\n\ndata: [DONE]\n\n'), 20);
     }

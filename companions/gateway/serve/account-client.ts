@@ -11,7 +11,7 @@ const MODEL = "marsh-small";
 
 interface AccountState {
   readonly source: unknown;
-  /** Whether the account that is signed in is the one that was chosen. Somebody else's must not pay. */
+  /** Whether the account that is signed in is the one that was chosen. Another account must not pay. */
   readonly isChosen: boolean;
   readonly ready: boolean;
   readonly credential: string;

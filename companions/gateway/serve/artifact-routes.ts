@@ -7,7 +7,7 @@ const BASE = "/api/companion/artifacts";
 const FILE = /^\/api\/companion\/artifacts\/([^/]+)\/(.+)$/;
 const INVALID: Answer = json({ error: "invalid_request" }, 400);
 
-/** Everything may be left out; then there is an example. */
+/** Each member may be left out, and then comes from the example. */
 function artifactRequest(value: unknown): ArtifactRequest | null {
   const body = record(value);
   if (!body) return null;

@@ -21,7 +21,7 @@ import { isDirectory, makePrivateDirectory, replaceFile } from "../../common/fil
 import { type Answer, type Call, json, type Route, record } from "../../common/http.ts";
 import { isSameSecret } from "../proofs.ts";
 
-/** What a signature of the shell is checked against; a gateway that nobody launched has none. */
+/** What a signature of the shell is checked against; a gateway started by hand has none. */
 export interface LaunchIdentity {
   readonly nonce: string;
   readonly instanceId: string;

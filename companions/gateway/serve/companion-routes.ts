@@ -1,4 +1,4 @@
-/** The routes that the small Control UI and the tests work with: what a proxy gets wrong, tasks, live edits. */
+/** The routes that the small Control UI and the tests work with: answers that a proxy may get wrong, tasks, live edits. */
 import { createHash } from "node:crypto";
 import { Readable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -11,7 +11,7 @@ export interface CompanionRoutesDeps {
   readonly tasks: Tasks;
   /** Whether a request's authorization is the owner's. */
   isOwner(authorization: string | undefined): boolean;
-  /** Something for the user to browse, where there is such a site. */
+  /** The address of the site to browse; null when there is none. */
   siteAddress(): string | null;
   /** Edits `config.toml` in place. */
   editConfig(changes: readonly TomlChange[]): void;

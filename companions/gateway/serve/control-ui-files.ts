@@ -1,4 +1,4 @@
-/** The Control UI's built files under the mount path, for whoever opens the gateway's own address. */
+/** The Control UI's built files under the mount path, for browsers that open the gateway's own address. */
 import { extname, join } from "node:path";
 import { type Answer, notFound, type Route } from "../../common/http.ts";
 import { fileAnswer } from "./static-files.ts";
@@ -25,7 +25,7 @@ export function controlUiRoutes(mount: string, root: string | null): Route[] {
   };
   return [
     { method: "GET", path: new RegExp(`^${escaped}/static/img/(.+)$`), handle: image },
-    // A page of the shell that talks to a gateway which it did not launch asks without the mount path.
+    // When the shell uses a gateway that it did not launch, its page asks without the mount path.
     { method: "GET", path: /^\/static\/img\/(.+)$/, handle: image },
     {
       method: "GET",

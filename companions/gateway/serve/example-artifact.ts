@@ -1,4 +1,4 @@
-/** A small page that an agent might make: with a style, a second page, and wishes that not every preview may have. */
+/** A small page that an agent might make: with a style, a second page, and a live connection that not every preview may have. */
 const page = (title: string, content: string) => `<!doctype html>
 <html lang="en">
 <meta charset="utf-8">

@@ -16,7 +16,7 @@ const MESSAGE_LIMIT = 1024 * 1024;
 
 export class LiveChannel {
   readonly #server = new WebSocketServer({ noServer: true, maxPayload: MESSAGE_LIMIT });
-  /** Those that have proved themselves. */
+  /** The clients that have proved themselves. */
   readonly #clients = new Set<WebSocket>();
   readonly #control: Control;
   /** Null for a gateway that asks for no token. */
@@ -39,14 +39,14 @@ export class LiveChannel {
     if (!ORIGINS.includes(request.headers.origin ?? "")) return refuse(socket, "403 Forbidden");
     this.#server.handleUpgrade(request, socket, head, (client) => {
       const impatience = setTimeout(() => client.close(4408, "no hello"), HELLO_TIMEOUT_MS);
-      // Whoever sends something malformed is closed without our help.
+      // The server closes a client by itself when that sends something malformed.
       client.on("error", () => {});
       client.on("close", () => {
         clearTimeout(impatience);
         if (this.#clients.delete(client)) this.#control.note("channel-closed");
       });
       client.on("message", (data) => {
-        // Whoever was told to leave may still be talking.
+        // A client that was told to leave may still send something.
         if (client.readyState !== WebSocket.OPEN) return;
         const message = parse(String(data));
         if (this.#clients.has(client)) {

@@ -21,7 +21,7 @@ const refusal = (status: number, text: string): Answer => ({
 export class PreviewServer {
   readonly #leases: PreviewLeases;
   readonly #server: Server;
-  /** Says back what pages say, so that one sees whether they may. */
+  /** Sends back what pages send. So one sees whether a page may open a WebSocket. */
   readonly #echo = new WebSocketServer({ noServer: true });
 
   constructor(leases: PreviewLeases, environment: NodeJS.ProcessEnv) {

@@ -14,7 +14,7 @@ export type Activity = Readonly<Record<ActivityKind, number>>;
 export interface TaskRequest {
   readonly kind: ActivityKind;
   readonly seconds: number;
-  /** Ignores the polite end, as a tool that hangs would. */
+  /** Ignores SIGTERM, as a tool that hangs would. */
   readonly keep: boolean;
 }
 
@@ -35,7 +35,7 @@ export class Tasks {
 
   /** The launch's mark. */
   readonly #mark: string;
-  /** The file whose existence closes this launch; null for a gateway that nobody launched. */
+  /** The file whose existence closes this launch; null for a gateway started by hand. */
   readonly #fence: string | null;
   readonly #changed: () => void;
 

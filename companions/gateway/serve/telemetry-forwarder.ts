@@ -61,7 +61,7 @@ export class TelemetryForwarder {
       });
   }
 
-  /** A full disk keeps the gateway from nothing else. */
+  /** The gateway goes on when this fails, for example because the disk is full. */
   #failed({ code }: NodeJS.ErrnoException): void {
     this.#control.note("telemetry-failed", { code });
   }
@@ -120,13 +120,13 @@ export class TelemetryForwarder {
       makePrivateDirectory(this.#directory);
       replaceFile(this.#mirror, `${JSON.stringify(mirror)}\n`);
     } catch (error) {
-      // A missing one means no.
+      // Without a mirror, nothing is allowed.
       rmSync(this.#mirror, { force: true });
       this.#failed(error as NodeJS.ErrnoException);
     }
   }
 
-  /** The mirror comes first, then the folders move away: whoever still writes then writes into nothing. */
+  /** The mirror comes first, then the folders move away: a program that still writes then finds no folder. */
   #forget(): void {
     // Without a mirror nothing is allowed anyway.
     if (!isDirectory(this.#directory)) return;
@@ -146,7 +146,7 @@ export class TelemetryForwarder {
     return consent?.enabled === true && consent.forced_off === false;
   }
 
-  /** Also takes up what a gateway that died had claimed: whoever holds the profile is alone with it. */
+  /** Also takes up what a gateway that died had claimed: only one gateway can hold the profile. */
   async #forward(): Promise<void> {
     for (const scope of SCOPES) {
       const folder = join(this.#spool, scope);
