@@ -1,6 +1,6 @@
 /**
- * The outside services in one process. Prints one line of JSON with their addresses when they listen, and ends when its
- * standard input ends: whoever started it has gone. Ctrl-C in a terminal is meant for the application.
+ * The outside services in one process. Prints one line of JSON with their addresses when they listen, and ends when its standard
+ * input ends: the program that has started it is gone. Ctrl-C in a terminal is meant for the application.
  */
 import { once } from "node:events";
 import { readFileSync } from "node:fs";
@@ -20,7 +20,7 @@ const serve =
   (request, response) =>
     void respond(control, routes, request, response);
 
-/** Another start of the application may still have the port; it is ours as soon as that one ends. */
+/** The services of an earlier start of the application may still have the port. It becomes free as soon as they end. */
 async function listen(server: Server, address: string): Promise<void> {
   const port = Number(new URL(address).port);
   for (let tries = 1; ; tries++) {
@@ -30,7 +30,8 @@ async function listen(server: Server, address: string): Promise<void> {
       return;
     } catch (error) {
       if (!(error instanceof Error && "code" in error && error.code === "EADDRINUSE")) throw error;
-      // A second launch ends long before, and one that runs beside the first may use the services of that.
+      // No failure: a second launch has ended long before this, and an application that runs beside the first can use the first
+      // one's services.
       if (tries === 10) process.stderr.write(`services: waiting for port ${port}, which is in use\n`);
       await new Promise((resolve) => setTimeout(resolve, 500));
     }

@@ -17,12 +17,12 @@ export interface ServicePlace {
   readonly account: string;
   /** The release mirror is below `mirror`, the code host below `host`. */
   readonly releases: string;
-  /** Whoever talks to the account service has to trust this file. */
+  /** Clients of the account service have to trust this file. */
   readonly certificate: string;
   readonly certificateKey: string;
 }
 
-/** How many ports the services have, one after the other; some wait for services to come. */
+/** How many ports the services have, one after the other. One is left for a service to come. */
 const PORTS = 5;
 
 /** Finds, or makes at the first start, what has to be known before the services answer. */
@@ -44,7 +44,7 @@ export async function prepareServices(control: string): Promise<ServicePlace> {
   };
 }
 
-/** Where the site to browse is; null when nobody has prepared it. */
+/** Where the site to browse is; null before its first start. */
 export function siteAddress(control: string | undefined): string | null {
   const port = control && join(control, "services", "port");
   return port && existsSync(port) ? siteAt(Number(readFileSync(port, "utf8"))) : null;
@@ -62,8 +62,8 @@ async function rememberedPort(path: string): Promise<number> {
 }
 
 /**
- * Below those that systems hand out by themselves, so that nobody gets them while the services don't run; above 10080, the
- * last one that browsers refuse to open.
+ * The first of the free ports. They lie below those that systems hand out by themselves, so that no other program gets them while
+ * the services don't run, and above 10080, the last one that browsers refuse to open.
  */
 async function freePorts(): Promise<number> {
   const first = 10_100 + PORTS * randomInt(2_000);
@@ -88,7 +88,7 @@ async function makeCertificate(directory: string): Promise<void> {
     renameSync(made, directory);
   } catch (error) {
     rmSync(made, { recursive: true, force: true });
-    // Somebody else was quicker.
+    // Another start may have made the certificate first.
     if (!existsSync(directory)) throw error;
   }
 }

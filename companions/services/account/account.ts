@@ -23,7 +23,7 @@ const money = (cents: number) => (cents / 100).toFixed(2);
 export function accountRoutes(file: string, control: Control): Route[] {
   const accounts = new Accounts(file);
 
-  /** A route for whoever holds a valid access token. */
+  /** A route for requests with a valid access token. */
   const owned = (
     method: string,
     path: string,

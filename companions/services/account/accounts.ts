@@ -1,6 +1,6 @@
 /**
- * Who has an account, and everything that was handed out for it. Of tokens and keys only digests are kept. One file holds
- * it all, replaced whole at every change.
+ * Who has an account, and everything that was handed out for it. Only digests of tokens and keys are kept. One file holds it all,
+ * replaced whole at every change.
  */
 import { createHash, randomBytes, randomUUID } from "node:crypto";
 import { readOptional, replaceFile } from "../../common/files.ts";
@@ -95,7 +95,7 @@ export class Accounts {
     return this.#handOut(session);
   }
 
-  /** Spends the pair. Null when it was spent before, or its session has ended. */
+  /** Replaces both tokens of a session. Null when this one was replaced before, or the session has ended. */
   refresh(refreshToken: string): TokenReply | null {
     const session = this.#record.sessions.find(({ refreshDigest }) => refreshDigest === digest(refreshToken));
     return session && !session.hasEnded ? this.#handOut(session) : null;

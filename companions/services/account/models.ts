@@ -1,11 +1,11 @@
-/** Models that answer whoever holds the account's key. Every request is noted, so that nobody asks twice unseen. */
+/** Models that answer requests with the account's key. Every request is noted, so that a second one doesn't go unseen. */
 import { Readable } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Control } from "../../common/control.ts";
 import { type Answer, bearerToken, type Call, json, type Route, record } from "../../common/http.ts";
 import type { Accounts } from "./accounts.ts";
 
-/** One talks for as long as it may, one sends as fast as the line allows. */
+/** `marsh-talkative` talks up to the limit, and `marsh-flood` sends as fast as the connection allows. */
 const MODELS = ["marsh-small", "marsh-talkative", "marsh-flood"];
 const TOKEN_LIMIT = 200_000;
 const WORD_MS = 30;
@@ -68,7 +68,7 @@ async function* talk(chat: Chat) {
 }
 
 export function modelRoutes(accounts: Accounts, control: Control): Route[] {
-  /** A route for whoever holds the living key. */
+  /** A route for requests with an account's newest key. */
   const keyed = (
     method: string,
     path: string | RegExp,
@@ -84,7 +84,7 @@ export function modelRoutes(accounts: Accounts, control: Control): Route[] {
   });
   const list = () => json({ object: "list", data: MODELS.map((id) => ({ id, object: "model" })) });
 
-  /** Tells whether all of it was sent, or the listener went away. */
+  /** Notes whether the whole answer was sent, or the listener went away. */
   async function* watched(source: AsyncIterable<string | Buffer>) {
     let isWhole = false;
     try {

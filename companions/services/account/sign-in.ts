@@ -1,4 +1,4 @@
-/** The way in: a page that asks the user, a code that works once, and tokens for whoever can prove to have asked. */
+/** The sign-in: a page that asks the user, a code that works once, and tokens for the program that proves to have asked. */
 import { createHash, randomBytes } from "node:crypto";
 import type { Control } from "../../common/control.ts";
 import { type Answer, type Call, json, type Route } from "../../common/http.ts";
@@ -9,7 +9,7 @@ const CLIENT = "pellowmarsh-desktop";
 const CODE_LIFETIME_MS = 60_000;
 const LIFETIMES = { "one hour": 3_600, "one minute": 60, "five seconds": 5 };
 
-/** What the application must ask for, and the form that each answer must have. */
+/** The parameters that the application must send, and the form of each. */
 const RULES: Readonly<Record<string, RegExp>> = {
   response_type: /^code$/,
   client_id: new RegExp(`^${CLIENT}$`),
@@ -58,7 +58,7 @@ export class SignInDesk {
 
   #ask(request: URLSearchParams): Answer {
     const wrong = wrongParameter(request);
-    // Nobody is sent back to an address that may be a stranger's.
+    // The address to return to may be a stranger's, so the user is not sent there.
     if (wrong)
       return accountPage("This can't be right", `<p>The application asks with a wrong ${wrong}.</p>`, 400);
     // None of these can hold a quotation mark.
@@ -116,7 +116,7 @@ ${hidden.join("\n")}
     if (kind !== "authorization_code") return refuse("unsupported_grant_type");
     const code = request.get("code") ?? "";
     const grant = this.#grants.get(code);
-    // Whoever comes with a wrong proof has spent the code too.
+    // A request with a wrong proof uses the code up, too.
     this.#grants.delete(code);
     const challenge = createHash("sha256")
       .update(request.get("code_verifier") ?? "")

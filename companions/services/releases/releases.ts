@@ -7,7 +7,7 @@ import { Readable } from "node:stream";
 import { type Answer, type Call, json, notFound, type Route } from "../../common/http.ts";
 import { assetOf, assetsOf, platformsOf, type Release, tagOf } from "./packages.ts";
 
-/** What there is when nobody has written another list. Newest first. */
+/** The releases when there is no other list. The newest comes first. */
 const RELEASES: readonly Release[] = [{ version: "0.2.0" }, { version: "0.2.0-rc1" }];
 const PUBLISHED_AT = "2026-01-15T10:00:00Z";
 
@@ -60,7 +60,7 @@ export function releaseRoutes(address: string, listFile: string): readonly Route
       method: "GET",
       path: /^\/(?:mirror|host\/download)\/([^/]+)\/([^/]+)$/,
       handle: (call) => file(call),
-      // A server that knows no ranges either.
+      // With this fault, the server doesn't know ranges either.
       wrong: (call) => file(call, true),
     },
     {
@@ -86,7 +86,7 @@ async function* changed(pieces: AsyncIterable<Buffer | string>) {
   }
 }
 
-/** With a draft, a release that is being uploaded and one of something else between the real ones. */
+/** The code host's list. Before the real releases stand a draft, one that is still being uploaded, and one of something else. */
 function inventory(releases: readonly Release[]) {
   const entry = (release: Release, more: object = {}) => ({
     draft: false,

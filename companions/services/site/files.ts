@@ -51,7 +51,7 @@ function makePdf(lines: readonly string[]): Buffer {
   );
 }
 
-/** Players ask for parts. */
+/** Answers parts of the video too, as players ask for them. */
 function video({ headers }: Call): Answer {
   const [, from, to] = /^bytes=(\d+)-(\d*)$/.exec(headers.range ?? "") ?? [];
   const type = { "content-type": "video/webm", "accept-ranges": "bytes" };
