@@ -199,9 +199,38 @@ function movedDirectories(source: Profile, target: Profile) {
   return { text, transforms };
 }
 
+/** Makes the new home: a copy of the source, with what it takes over from the home that it replaces. */
+function stageHome({ source, target }: ImportRequest, home: Profile): void {
+  const entries = listHome(source.home);
+  copyHome(entries, source.home, home.home);
+  const marks = (found: typeof entries) =>
+    found.map(({ path, status }) => `${path}:${status.size}:${status.mtimeMs}`).join("\n");
+  if (marks(entries) !== marks(listHome(source.home))) throw new SourceChanged();
+  const { text, transforms } = movedDirectories(source, target);
+  if (transforms.length > 0) writeFlushed(home.config, text);
+  // The user stays signed in: only a sign-out ends a session at the account's service.
+  if (isDirectory(target.account)) cpSync(target.account, home.account, { recursive: true });
+  // The new home goes on from the old one's revision, so that a command which was prepared for the old one is refused.
+  raiseRevision(home, readRevision(target));
+  makePrivateDirectory(receiptRoot(home));
+}
+
+function stageReceipt({ kind, source, target }: ImportRequest, report: Report, folder: string): void {
+  makePrivateDirectory(folder);
+  const proof = {
+    source: source.home,
+    source_kind: kind,
+    target: target.home,
+    at: new Date().toISOString(),
+    provider_connection: providerConnection(source),
+    report,
+  };
+  writeFlushed(join(folder, RECEIPT), JSON.stringify(proof));
+}
+
 /** Replaces the home by a copy of the source, or changes nothing. */
 async function replace(request: ImportRequest, report: Report, step: ImportStep): Promise<void> {
-  const { kind, source, target } = request;
+  const { target } = request;
   forgetAbandonedImports(target);
   const transaction = basename(report.output_dir);
   const staging = join(target.userData, `${STAGING}${transaction}`);
@@ -210,28 +239,8 @@ async function replace(request: ImportRequest, report: Report, step: ImportStep)
   const backup = join(target.userData, "backups", "profile-import", transaction, "pellowmarsh");
   try {
     makePrivateDirectory(staging);
-    const entries = listHome(source.home);
-    copyHome(entries, source.home, home.home);
-    const marks = (found: typeof entries) =>
-      found.map(({ path, status }) => `${path}:${status.size}:${status.mtimeMs}`).join("\n");
-    if (marks(entries) !== marks(listHome(source.home))) throw new SourceChanged();
-    const { text, transforms } = movedDirectories(source, target);
-    if (transforms.length > 0) writeFlushed(home.config, text);
-    // The user stays signed in: only a sign-out ends a session at the account's service.
-    if (isDirectory(target.account)) cpSync(target.account, home.account, { recursive: true });
-    // The new home goes on from the old one's revision, so that a command which was prepared for the old one is refused.
-    raiseRevision(home, readRevision(target));
-    makePrivateDirectory(receiptRoot(home));
-    makePrivateDirectory(receipt);
-    const proof = {
-      source: source.home,
-      source_kind: kind,
-      target: target.home,
-      at: new Date().toISOString(),
-      provider_connection: providerConnection(source),
-      report,
-    };
-    writeFlushed(join(receipt, RECEIPT), JSON.stringify(proof));
+    stageHome(request, home);
+    stageReceipt(request, report, receipt);
     await step("before-commit");
     // An empty home is not moved away: if a second run has to finish the import, that move would take the new home away.
     const isKept = isFilledDirectory(target.home);
