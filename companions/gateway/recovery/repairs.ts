@@ -154,10 +154,28 @@ function clearPlace(profile: Profile, path: string): void {
   renameSync(path, join(backups, `interim-${randomUUID()}`));
 }
 
-/**
- * Goes on with an interrupted replacement. A move was made before when its origin is gone. If a later move fills that place
- * again, the earlier one was made when its target holds something.
- */
+/** A move was made before when its origin is gone. If a later move fills that place again, its target holds something then. */
+function wasMade({ from, to }: Move, later: readonly Move[]): boolean {
+  const isRefilled = later.some((move) => move.to === from);
+  return !exists(from) || (isRefilled && isFilledDirectory(to));
+}
+
+/** The new home has the account too. In the backup of the old one, its tokens would outlive a sign-out. */
+function removeReplacedAccount(profile: Profile, moves: readonly Move[]): void {
+  for (const { from, to } of moves) {
+    if (from === profile.home) rmSync(join(to, basename(profile.account)), { recursive: true, force: true });
+  }
+}
+
+/** Ends a replacement whose journal is damaged, so that nobody knows its moves. */
+function abandonReplacement(profile: Profile, kind: JournalKind): void {
+  bringHomeBack(profile);
+  putJournalAside(profile, kind);
+  // An empty home stays empty, and so counts as new: the revision would be a file in it.
+  if (isFilledDirectory(profile.home)) raiseRevision(profile);
+}
+
+/** Goes on with an interrupted replacement. */
 export async function finishReplacement(
   profile: Profile,
   step: (name: "between-moves") => Promise<unknown>,
@@ -166,25 +184,17 @@ export async function finishReplacement(
     if (!REPLACEMENTS.includes(kind)) continue;
     const moves = parseMoves(profile, notes.moves);
     if (!moves) {
-      bringHomeBack(profile);
-      putJournalAside(profile, kind);
-      // An empty home stays empty, and so counts as new: the revision would be a file in it.
-      if (isFilledDirectory(profile.home)) raiseRevision(profile);
+      abandonReplacement(profile, kind);
       continue;
     }
-    for (const [index, { from, to }] of moves.entries()) {
-      const isRefilled = moves.slice(index + 1).some((later) => later.to === from);
-      if (!exists(from) || (isRefilled && isFilledDirectory(to))) continue;
-      clearPlace(profile, to);
-      renameSync(from, to);
-      flushDirectory(dirname(to));
+    for (const [index, move] of moves.entries()) {
+      if (wasMade(move, moves.slice(index + 1))) continue;
+      clearPlace(profile, move.to);
+      renameSync(move.from, move.to);
+      flushDirectory(dirname(move.to));
       await step("between-moves");
     }
-    // The new home has the account too. In the backup its tokens would outlive a sign-out.
-    for (const { from, to } of kind === "profile-replace" ? moves : []) {
-      if (from === profile.home)
-        rmSync(join(to, basename(profile.account)), { recursive: true, force: true });
-    }
+    if (kind === "profile-replace") removeReplacedAccount(profile, moves);
     removeJournal(profile, kind);
     raiseRevision(profile);
   }
