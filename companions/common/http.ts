@@ -80,6 +80,22 @@ export function findRoute(routes: readonly Route[], method: string, path: string
   return null;
 }
 
+function callOf(request: IncomingMessage, method: string, url: URL, parts: readonly string[]): Call {
+  let read: Promise<Buffer> | null = null;
+  const body = () => {
+    read ??= readBody(request);
+    return read;
+  };
+  const json = async () => {
+    try {
+      return JSON.parse((await body()).toString("utf8"));
+    } catch {
+      return undefined;
+    }
+  };
+  return { method, url, headers: request.headers, parts, body, json };
+}
+
 /** Answers one request. Without a route, or when the guard has an answer of its own, no handler runs. */
 export async function respond(
   control: Control,
@@ -103,25 +119,7 @@ export async function respond(
   else if (fault?.do === "old") answer = notFound();
   else {
     const found = findRoute(routes, method, url.pathname);
-    let body: Promise<Buffer> | null = null;
-    const readOnce = () => {
-      body ??= readBody(request);
-      return body;
-    };
-    const call: Call = {
-      method,
-      url,
-      headers: request.headers,
-      parts: found?.parts ?? [],
-      body: readOnce,
-      json: async () => {
-        try {
-          return JSON.parse((await readOnce()).toString("utf8"));
-        } catch {
-          return undefined;
-        }
-      },
-    };
+    const call = callOf(request, method, url, found?.parts ?? []);
     try {
       const own = fault?.do === "wrong" ? found?.route.wrong : undefined;
       answer = guard(url) ?? (found ? await (own ?? found.route.handle)(call) : notFound());
