@@ -111,28 +111,39 @@ function lineEnd(text: string, from: number): number {
   return line < 0 ? text.length : line + 1;
 }
 
-function applyChange(text: string, { table, key, value }: TomlChange): string {
-  const eol = text.includes("\r\n") ? "\r\n" : "\n";
+/** The header of a table, and the pairs below it. The top level has no header. */
+function findTable(text: string, table: string) {
   const all = statements(text);
-  const header = table ? all.findIndex(({ kind, path }) => kind === "table" && path.join(".") === table) : -1;
-  const next = all.findIndex(({ kind }, index) => index > header && kind !== "pair");
-  const own = table && header < 0 ? [] : all.slice(header + 1, next < 0 ? undefined : next);
-  const pair = own.find(({ path }) => path.length === 1 && path[0] === key);
-  if (pair && value === undefined) {
-    return text.slice(0, pair.start) + text.slice(lineEnd(text, pair.end));
-  }
-  if (value === undefined) return text;
-  const written = typeof value === "string" ? JSON.stringify(value) : String(value);
-  if (pair) return text.slice(0, pair.valueStart) + written + text.slice(pair.end);
-  const line = `${key} = ${written}${eol}`;
-  const last = own.at(-1) ?? all[header];
-  if (table && !last) {
-    const gap = text && !text.endsWith("\n") ? eol : "";
-    return `${text}${gap}${text ? eol : ""}[${table}]${eol}${line}`;
-  }
-  const at = last ? lineEnd(text, last.end) : 0;
+  const at = table ? all.findIndex(({ kind, path }) => kind === "table" && path.join(".") === table) : -1;
+  if (table && at < 0) return null;
+  const next = all.findIndex(({ kind }, index) => index > at && kind !== "pair");
+  return { header: all[at], pairs: all.slice(at + 1, next < 0 ? undefined : next) };
+}
+
+/** Adds a line after a statement; without one, at the beginning. */
+function insertLine(text: string, line: string, eol: string, after: Statement | undefined): string {
+  const at = after ? lineEnd(text, after.end) : 0;
   const gap = at > 0 && text[at - 1] !== "\n" ? eol : "";
   return text.slice(0, at) + gap + line + text.slice(at);
+}
+
+function appendTable(text: string, table: string, line: string, eol: string): string {
+  const gap = text && !text.endsWith("\n") ? eol : "";
+  return `${text}${gap}${text ? eol : ""}[${table}]${eol}${line}`;
+}
+
+function applyChange(text: string, { table, key, value }: TomlChange): string {
+  const found = findTable(text, table);
+  const pair = found?.pairs.find(({ path }) => path.length === 1 && path[0] === key);
+  if (value === undefined) {
+    return pair ? text.slice(0, pair.start) + text.slice(lineEnd(text, pair.end)) : text;
+  }
+  const written = typeof value === "string" ? JSON.stringify(value) : String(value);
+  if (pair) return text.slice(0, pair.valueStart) + written + text.slice(pair.end);
+  const eol = text.includes("\r\n") ? "\r\n" : "\n";
+  const line = `${key} = ${written}${eol}`;
+  if (!found) return appendTable(text, table, line, eol);
+  return insertLine(text, line, eol, found.pairs.at(-1) ?? found.header);
 }
 
 /** The document as it should read afterwards. */
