@@ -40,6 +40,12 @@ function unchanged(settings: Settings, { provider, searchProvider }: Changes) {
   };
 }
 
+/** Those of the changes that differ from the other values. */
+function differing(changes: Changes, others: Changes): Changes {
+  const entries = Object.entries(changes);
+  return Object.fromEntries(entries.filter(([name, value]) => value !== others[name as keyof Changes]));
+}
+
 const ROUTING = {
   tervane_router: "Route by difficulty",
   direct: "One model",
@@ -59,11 +65,8 @@ export function SettingsView({ desktop }: ViewProps) {
     event.preventDefault();
     const before = unchanged(settings, changes);
     const { model } = { ...before, ...changes };
-    const names = Object.keys(changes) as (keyof Changes)[];
     // Only changed settings are sent: some have an effect by being there, also with the old value.
-    const news: Changes = Object.fromEntries(
-      names.filter((name) => changes[name] !== before[name]).map((name) => [name, changes[name]]),
-    );
+    const news = differing(changes, before);
     if (Object.keys(news).length === 0) return setAnswer({ text: "Nothing has changed.", isError: false });
     setAnswer({ text: "Saving… the gateway restarts with the new settings.", isError: false });
     try {
@@ -73,11 +76,7 @@ export function SettingsView({ desktop }: ViewProps) {
       const isOverruled = kept.modelRoutingMode !== "direct" && model.trim() !== kept.model;
       setSaved(isOverruled ? { ...kept, model } : kept);
       // Whatever was typed meanwhile stays.
-      setChanges((now) =>
-        Object.fromEntries(
-          Object.entries(now).filter(([name, value]) => value !== changes[name as keyof Changes]),
-        ),
-      );
+      setChanges((now) => differing(now, changes));
       const text = isOverruled && news.model ? overruledBy(kept) : "Saved.";
       // Another save may have been refused meanwhile. Its changes are still not saved, so its message stays.
       setAnswer((now) => (now.isError ? now : { text, isError: false }));
