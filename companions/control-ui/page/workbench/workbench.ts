@@ -330,14 +330,7 @@ export class Workbench {
 
   #hear(event: SurfaceEvent): void {
     const tab = this.tabs.find(({ id }) => id === event.surfaceId);
-    if (event.type === "browser-opened") {
-      // The agent may ask for a tab that is here already. A new tab of a conversation that the user isn't in can wait.
-      const isWanted = tab || [this.shown.session, this.#session].includes(event.detail.sessionKey);
-      const opened = tab ?? this.#adopt(event.surfaceId, event.detail);
-      // A user who types or has a menu open isn't disturbed, and finds the tab beside the shown one.
-      const isFree = !this.#isTyping && !document.querySelector("[role=menu]");
-      if (isWanted && isFree) this.#showOpened(opened);
-    }
+    if (event.type === "browser-opened") this.#offer(tab, event.surfaceId, event.detail);
     if (!tab) return;
     tab.hear(event);
     if (event.type === "loading" && tab.surface === "coming") tab.surface = "there";
@@ -350,6 +343,16 @@ export class Workbench {
     if (event.type === "permission-request") {
       setTimeout(() => this.#forget(tab, event.detail.requestId), PATIENCE_MS);
     }
+  }
+
+  /** A page or the agent has opened a tab, or the agent asks for one that is here already. */
+  #offer(known: Tab | undefined, surfaceId: string, page: OpenedPage): void {
+    const tab = known ?? this.#adopt(surfaceId, page);
+    // A new tab of a conversation that the user isn't in can wait.
+    const isWanted = known || [this.shown.session, this.#session].includes(page.sessionKey);
+    // A user who types or has a menu open isn't disturbed, and finds the tab beside the shown one.
+    const isFree = !this.#isTyping && !document.querySelector("[role=menu]");
+    if (isWanted && isFree) this.#showOpened(tab);
   }
 
   /** The user, the page itself or the agent has closed the page. The tab stays when the user has written something there. */
