@@ -38,8 +38,8 @@ export class Gateway {
   /** The user has asked for another gateway. The old one may take half a minute to end. */
   #isRestarting = false;
   #isSlow = false;
-  #patience = 0;
-  #since = "";
+  #timer = 0;
+  #lastWord = "";
 
   constructor(desktop: Desktop) {
     this.#desktop = desktop;
@@ -133,11 +133,11 @@ export class Gateway {
   /** Each new state may last `PATIENCE_MS` before the user is offered help. */
   #changed(): void {
     const { word } = this.state;
-    if (word !== this.#since) {
-      this.#since = word;
+    if (word !== this.#lastWord) {
+      this.#lastWord = word;
       this.#isSlow = false;
-      clearTimeout(this.#patience);
-      this.#patience = window.setTimeout(() => {
+      clearTimeout(this.#timer);
+      this.#timer = window.setTimeout(() => {
         this.#isSlow = true;
         this.#desktop.changed();
       }, PATIENCE_MS);

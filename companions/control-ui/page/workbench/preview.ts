@@ -29,7 +29,7 @@ export class Preview {
   #lease: Lease | null = null;
   /** The launch of the gateway that lends the address; null when it no longer does. */
   #lender: string | null = null;
-  #clock = 0;
+  #timer = 0;
 
   constructor(artifact: Artifact, session: string, desktop: Desktop, gateway: Gateway) {
     this.artifact = artifact;
@@ -83,7 +83,7 @@ td, th { padding: 0.3rem 1rem 0.3rem 0; text-align: left; }
 
   /** Gives the address back. */
   end(): void {
-    clearTimeout(this.#clock);
+    clearTimeout(this.#timer);
     const lease = this.#lease;
     this.#lease = null;
     // A lease that can't be given back ends by itself.
@@ -92,7 +92,7 @@ td, th { padding: 0.3rem 1rem 0.3rem 0; text-align: left; }
 
   #renewAfterHalf(expiresAt: string): void {
     const left = Date.parse(expiresAt) - Date.now();
-    this.#clock = window.setTimeout(() => void this.#renew(), left / 2);
+    this.#timer = window.setTimeout(() => void this.#renew(), left / 2);
   }
 
   /** When this fails, the desktop tells when the lease has expired, and the workbench takes a new one. */
