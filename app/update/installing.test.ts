@@ -275,6 +275,19 @@ describe("on macOS", () => {
   const menu = () => chooseEntry(shell.host.menus.applicationMenu, "Pellowmarsh", "Relaunch to Update");
   const dialogs = () => shell.host.asked("askUser") as Question[];
 
+  it("offers updates in the menu only while the user allows network reporting", async () => {
+    const turnReporting = async (isOff: boolean) => {
+      const isBack = shell.nextPhase("ready");
+      await shell.ask("saveDesktopSettings", { disableNetworkObservability: isOff });
+      await isBack;
+    };
+    const check = () => chooseEntry(shell.host.menus.applicationMenu, "Pellowmarsh", "Check for Updates…");
+    await turnReporting(true);
+    expect(check).toThrow("no entry");
+    await turnReporting(false);
+    check();
+  });
+
   it("gives the application to the system's updater", async () => {
     menu();
     await hasEnded();

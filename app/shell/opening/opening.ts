@@ -58,7 +58,9 @@ export function createOpening(ground: Ground, platform: Platform, profile: Profi
   const openFlow = new OpenFlow({
     ...booting,
     createMainWindow: () => mainWindow.createMainWindow(),
-    inspectActiveProfileBeforeStartup: () => profileGate.inspectActiveProfileBeforeStartup(),
+    // What has changed in the profile since, like the switch for reporting, may bring or take entries.
+    inspectActiveProfileBeforeStartup: () =>
+      profileGate.inspectActiveProfileBeforeStartup().finally(() => menu.createApplicationMenu()),
   });
   const resume = new BootResume(booting);
   const activation = new Activation({ ...room, openOrResumeDesktopApp });
