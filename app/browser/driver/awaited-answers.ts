@@ -37,6 +37,11 @@ export class AwaitedAnswers {
     return this.#patienceMs <= 0 && this.#areAwaited;
   }
 
+  /** The page waits for an answer that will come, also to what it has asked before the agent's last step. */
+  get areOpen(): boolean {
+    return [...this.#open.values()].some(({ place }) => !this.#endless.has(place));
+  }
+
   get #areAwaited(): boolean {
     return [...this.#open.values()].some(({ isAwaited }) => isAwaited);
   }

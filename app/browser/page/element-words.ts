@@ -157,6 +157,12 @@ export const elementWords: typeof ElementWordsMaker = () => {
   const nameOf = (element: Element) =>
     firstOf(element, labelOf, wordsIn, attribute("placeholder"), attribute("title"));
 
+  // Some code editors say it only by this: there is nothing to complete.
+  const isReadOnly = (element: Element) =>
+    element.matches(
+      ":is(input, textarea)[readonly], [aria-readonly=true], .monaco-editor [aria-autocomplete=none]",
+    );
+
   // Some sites mask a field by style, so that browsers don't offer to keep the password.
   const isMasked = (element: Element) =>
     (element instanceof HTMLInputElement && element.type === "password") ||
@@ -188,6 +194,7 @@ export const elementWords: typeof ElementWordsMaker = () => {
     withAncestors,
     labelOf,
     nameOf,
+    isReadOnly,
     isMasked,
     isReplaced,
   };

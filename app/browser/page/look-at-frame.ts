@@ -171,7 +171,7 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
     const isControl = element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
     const isFile = element instanceof HTMLInputElement && element.type === "file";
     const isMasked = isControl && words.isMasked(element);
-    const readonly = isControl && (element.readOnly || element.getAttribute("aria-readonly") === "true");
+    const readonly = words.isReadOnly(element);
     const disabled = element.matches(":disabled") || element.getAttribute("aria-disabled") === "true";
     const isFillable =
       element instanceof HTMLTextAreaElement ||

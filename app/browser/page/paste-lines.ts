@@ -36,6 +36,8 @@ export const pasteLines: typeof PasteLines = async (editor, lines) => {
 
 export const pasteCode: typeof PasteCode = (field, code) => {
   if (!field.matches(".monaco-editor :is(:read-write, .native-edit-context)")) return false;
+  // A locked one takes whatever comes, and drops it.
+  if (field.ariaAutoComplete === "none") return "locked";
   if (!code) {
     const key = { key: "Delete", code: "Delete", keyCode: 46, bubbles: true, cancelable: true };
     return !field.dispatchEvent(new KeyboardEvent("keydown", key));

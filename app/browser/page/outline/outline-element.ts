@@ -29,7 +29,7 @@ export const outlineElement: typeof OutlineElement = (words, marks, numberOf) =>
   /** One question in place of a dozen: most elements have none. */
   const MAY_HAVE_STATES =
     "input, select, textarea, summary, :disabled, :focus, [aria-checked], [aria-disabled], [aria-expanded], " +
-    "[aria-invalid], [aria-pressed], [aria-required], [aria-selected], [aria-sort]";
+    "[aria-invalid], [aria-pressed], [aria-readonly], [aria-required], [aria-selected], [aria-sort]";
   const PLAIN = /^(presentation|none|generic|paragraph|text|list|rowgroup|document|article)$/;
 
   /** These are told whatever role they have: in some editors, each paragraph has the role of a document. */
@@ -85,6 +85,7 @@ export const outlineElement: typeof OutlineElement = (words, marks, numberOf) =>
       (isTicked ? element.checked : is("checked") === "true") && "checked",
       ((isTicked && element.indeterminate) || is("checked") === "mixed") && "mixed",
       (element.matches(":disabled") || is("disabled") === "true") && "disabled",
+      words.isReadOnly(element) && "readonly",
       (is("expanded") === "true" || details?.matches("details[open]")) && "expanded",
       (is("expanded") === "false" || details?.matches("details:not([open])")) && "collapsed",
       is("selected") === "true" && "selected",
