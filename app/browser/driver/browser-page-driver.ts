@@ -42,6 +42,10 @@ export class BrowserPageDriver extends DriverState implements Driver {
   waitForPendingDialog: Driver["waitForPendingDialog"] = (signal) =>
     dialogs.waitForPendingDialog(this, signal);
 
+  get awaitsAnswer(): boolean {
+    return this.transport?.answers.areAwaited === true;
+  }
+
   async waitForIdle(): Promise<void> {
     await Promise.allSettled(this.runningActions);
   }

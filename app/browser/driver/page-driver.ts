@@ -249,6 +249,8 @@ export interface BrowserPageDriver {
   readonly pointer: BrowserPointer;
   readonly pendingDialog: BrowserPendingDialog | null;
   readonly pendingFileChooser: BrowserFileChooserState | null;
+  /** The site still owes the page something since the agent's last step. */
+  readonly awaitsAnswer: boolean;
 
   /** Connects now, so that no dialog of a page that still loads is missed. */
   initialize(run: BrowserGuard): Promise<void>;

@@ -18,6 +18,8 @@ const DIALOG = { id: "d", type: "confirm", message: "Sure?", openedAt: "", docum
 class StubDriver {
   pendingDialog: BrowserPendingDialog | null = null;
   pendingFileChooser = null;
+  awaitsAnswer = false;
+  linkOf = async () => null;
   readonly pointer = companions.createPointer(bench.window.page, () => false);
   readonly did: string[] = [];
   idle = Promise.resolve();
@@ -238,6 +240,38 @@ it("never says that nothing has happened once the click was on its way", async (
     code: "PAGE_UNRESPONSIVE",
     outcome: "not_started",
     retryable: true,
+  });
+});
+
+it("hears soon that a click for a file has led to a page, and where, but not while a file may still come", async () => {
+  const { targetRef } = await call("browser_open", { url: SITE });
+  const [driver] = drivers as [StubDriver];
+  const [surfaceId = ""] = bench.manager.surfaces.keys();
+  const page = bench.page(surfaceId);
+  const clicked = new Promise<void>((resolve) => {
+    driver.onAct = () => {
+      page.click();
+      bench.record(surfaceId).userAtWork.agentPresses();
+      page.openWindow(`${SITE}viewer`);
+      driver.awaitsAnswer = true;
+      resolve();
+      return { performed: true };
+    };
+  });
+  let isOver = false;
+  const getting = call("browser_act", { targetRef, action: "download", ref: "e" }).finally(() => {
+    isOver = true;
+  });
+  await clicked;
+  await settle();
+  await bench.clock.advance(20_000);
+  expect(isOver).toBe(false);
+  driver.awaitsAnswer = false;
+  await bench.clock.advance(7000);
+  const [, viewer] = [...bench.manager.surfaces.values()];
+  expect(await getting).toMatchObject({
+    performed: false,
+    download: { state: "not_captured", message: expect.stringContaining(`${viewer?.targetRef}`) },
   });
 });
 
