@@ -310,6 +310,8 @@ export interface FrameLimits {
 }
 
 export interface FrameLook {
+  /** The document isn't there yet as a whole, or has yet to fill its page. */
+  readonly isComing: boolean;
   readonly text: string;
   readonly isModal: boolean;
   readonly truncated: boolean;

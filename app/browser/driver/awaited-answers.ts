@@ -49,7 +49,12 @@ export class AwaitedAnswers {
   /** Whether the page still waits for something that it has asked for since then, or for the agent's last step. */
   isOwedSince(wallTime: number): boolean {
     const isNew = ({ place, sentAt }: OpenRequest) => sentAt > wallTime && !this.#endless.has(place);
-    return this.#areAwaited || [...this.#open.values()].some(isNew);
+    return this.areAwaited || [...this.#open.values()].some(isNew);
+  }
+
+  /** Another document is on its way to the frame. */
+  isLeaving(frameId: unknown): boolean {
+    return [...this.#open.values()].some(({ documentOf }) => documentOf === frameId);
   }
 
   /** The agent is about to do something in the page. */

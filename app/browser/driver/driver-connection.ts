@@ -37,6 +37,7 @@ async function attach(driver: DriverState): Promise<ClientPage> {
   driver.transport = transport;
   transport.onDocument = () => {
     driver.documentEpoch++;
+    driver.documentAt = driver.clock.monotonic();
     driver.fileChooser = null;
     void transport.releaseMouseButtons();
   };

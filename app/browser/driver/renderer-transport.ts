@@ -115,6 +115,10 @@ export class RendererTransport {
     ];
   }
 
+  get isLeaving(): boolean {
+    return this.answers.isLeaving(this.#info.targetId);
+  }
+
   async initialize(): Promise<void> {
     if (this.closed) throw new Error("Renderer connection ended before initialization.");
     const info = recordOf(recordOf(await this.#native("Target.getTargetInfo"))?.targetInfo);
