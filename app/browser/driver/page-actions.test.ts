@@ -354,6 +354,23 @@ describe("an action", () => {
     expect(await tab.evaluate("[star.checked, last.checked]")).toEqual([true, true]);
   });
 
+  it.each([
+    ["an unseen cover", '<div id="cover" style="position: fixed; inset: 0"></div>'],
+    ["a page that takes no mouse", "<style id='cover'>body { pointer-events: none }</style>"],
+  ])("presses once more where a menu with %s takes the first press to close", async (_, cover) => {
+    const tab = await browser.open(`<button onclick="document.title += ' added'">Add</button>
+      <ul id="menu" style="position: fixed; top: 200px; pointer-events: auto"><li>Copy</ul>${cover}<script>
+      document.title = "";
+      onclick = ({ target }) => {
+        if (!cover.isConnected || menu.contains(target)) return;
+        cover.remove();
+        document.title += "closed";
+      };
+    </script>`);
+    await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Add") });
+    expect(await tab.evaluate("document.title")).toBe("closed added");
+  });
+
   it("clicks the label of a control that lies hidden, without scrolling the page", async () => {
     const hidden = "position: absolute; clip: rect(0 0 0 0)";
     const tab = await browser.open(`
