@@ -371,6 +371,17 @@ describe("an action", () => {
     expect(await tab.evaluate("document.title")).toBe("closed added");
   });
 
+  it.each([
+    ["lies beside the page", "position: fixed; transform: translateX(-110%)"],
+    ["has no width", "width: 0; overflow: hidden"],
+  ])("follows a link of a closed drawer that %s", async (_, style) => {
+    const tab = await browser.open(
+      `<nav style="${style}"><a href="#orders">Orders</a></nav><button>Menu</button>`,
+    );
+    await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Orders") });
+    expect(await tab.evaluate("location.hash")).toBe("#orders");
+  });
+
   it("clicks the label of a control that lies hidden, without scrolling the page", async () => {
     const hidden = "position: absolute; clip: rect(0 0 0 0)";
     const tab = await browser.open(`

@@ -8,6 +8,7 @@ import {
   clickPlaceOf,
   coverOver,
   holdInView,
+  isOutOfSight,
   keepListsClosed,
   leaveField,
   mayBePressed,
@@ -418,6 +419,11 @@ class PageAction {
     const delay = holdMs || 1;
     try {
       if (row) await this.#reach(row, (signal) => row.hover({ signal, timeout: ACTION_TIMEOUT_MS }));
+      if (!holdMs && (button ?? "left") === "left" && (await target.evaluate(isOutOfSight))) {
+        await assertFieldDone(driver, element, "click");
+        const press = () => target.press("Enter", { timeout: ACTION_TIMEOUT_MS });
+        return await this.#user.whileAgentTypes(press);
+      }
       // The client keeps the user's own mouse from the page until its click is done.
       await this.#reach(target, async (signal) => {
         await assertFieldDone(driver, element, "click");
