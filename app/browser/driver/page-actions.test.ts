@@ -382,6 +382,18 @@ describe("an action", () => {
     expect(await tab.evaluate("location.hash")).toBe("#orders");
   });
 
+  it("ticks a box that only its empty label draws", async () => {
+    const tab = await browser.open(`<style>
+        div { position: relative; padding-left: 24px }
+        input { position: absolute; left: 0; width: 16px; height: 20px; z-index: -1; opacity: 0 }
+        label { position: relative; vertical-align: top }
+        label::before { position: absolute; top: 4px; left: -24px; width: 16px; height: 16px; background: grey; content: "" }
+      </style>
+      <div><input type="checkbox" id="row" aria-label="Row"><label for="row"></label></div>`);
+    await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Row") });
+    expect(await tab.evaluate("row.checked")).toBe(true);
+  });
+
   it("clicks the label of a control that lies hidden, without scrolling the page", async () => {
     const hidden = "position: absolute; clip: rect(0 0 0 0)";
     const tab = await browser.open(`
