@@ -317,6 +317,11 @@ describe("an action", () => {
       "offers",
     ],
     [
+      "knows a list that opens below the edge of the window",
+      `<p style="height: calc(100vh - 50px)"></p><input autocomplete="off"><ul style="position: absolute; margin: 0"><li>Bern, Switzerland</ul><p style="height: 900px">`,
+      "offers",
+    ],
+    [
       "takes no message for a list",
       `<input autocomplete="off"><div style="position: absolute">The name <b>Bern</b> is free.</div>`,
       "mayOffer",
