@@ -385,6 +385,8 @@ describe("an observation", () => {
       "<table><tr><td>API<td><svg><title>Included</title></svg><td><svg role=img><title>Missing</title></svg></table>",
       `table: row: API | img "Included" | img "Missing"`,
     ],
+    ["no sign that is transparent", `Bill<p style="opacity: 0"><svg><title>Error</title></svg>`, "Bill"],
+    ["what a short button does", `<button title="Delete">F8</button>`, 'button "Delete": F8'],
     [
       "which seat of a plan it is",
       `<p><svg><g style="cursor: pointer"><rect width="20" height="20" /><title>12C</title></g></svg>`,

@@ -24,8 +24,8 @@ export const outlineLines: typeof OutlineLines = (words) => {
   const lineWith = (text: string, { address, head, title }: OutlineElement, marked: string) => {
     const isItsName = head.includes(` ${JSON.stringify(text)}`);
     if (isItsName) return marked + address;
-    // Only the title says which of five stars it is.
-    const isSign = title && !head.includes(' "') && !/[\p{L}\p{N}]/u.test(text);
+    // Only the title says which of five stars it is, or what F8 does.
+    const isSign = title && !head.includes(' "') && !/\p{L}{2}/u.test(text);
     return `${marked}${isSign ? ` ${JSON.stringify(title)}` : ""}: ${text}${address}`;
   };
 
