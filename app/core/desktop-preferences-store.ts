@@ -12,6 +12,7 @@ import {
   serializeDesktopPreferences,
 } from "./desktop-preferences.ts";
 import {
+  type ChangeablePreferences,
   DESKTOP_MAIN_WINDOW_CLOSE_BEHAVIORS,
   DESKTOP_WORKBENCH_PREVIEW_MODES,
   type DesktopPreferencesSnapshot,
@@ -29,8 +30,14 @@ export interface DesktopPreferencesDeps {
   hasWindowsTray(): boolean;
 }
 
+interface PatchRule {
+  readonly member: keyof DesktopPreferences;
+  readonly refusal: string;
+  isValid(value: unknown): boolean;
+}
+
 /** What a page may change: the member of the document that keeps it, and the refusal for a wrong value. */
-const PATCH = {
+const PATCH: Readonly<Record<keyof ChangeablePreferences, PatchRule>> = {
   mainWindowCloseBehavior: {
     member: "main_window_close_behavior",
     isValid: isOneOf(DESKTOP_MAIN_WINDOW_CLOSE_BEHAVIORS),
@@ -51,7 +58,7 @@ const PATCH = {
     isValid: isBoolean,
     refusal: "The sandbox availability warning preference is invalid.",
   },
-} as const;
+};
 
 /** The few choices that belong to the shell. Read once, then written one change at a time, in order. */
 export class DesktopPreferencesStore {
