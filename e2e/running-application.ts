@@ -195,6 +195,7 @@ export class RunningApplication {
     return DevToolsPage.find(this.port, address);
   }
 
+  /** Chromium knows no schemes of ours: what the application calls `pellowmarsh-app://desktop` has this address in the page. */
   controlUi(): Promise<DevToolsPage> {
     return this.page(/^https:\/\/desktop\.pellowmarsh-app\.invalid\//);
   }

@@ -7,6 +7,7 @@ export interface WindowOptions {
   readonly size: Size;
   readonly sizesContent?: boolean;
   readonly minimumSize?: Size;
+  /** Until the page has a title: from then on the window has the same. */
   readonly title?: string;
   /** An .ico on Windows, .icns on macOS and .png on Linux. */
   readonly icon?: string;

@@ -1,4 +1,7 @@
-/** The reference column: every key exists in English. */
+/**
+ * The reference column: every key exists in English, and the compiler asks for it in Chinese. It doesn't ask for the other languages:
+ * their users read English where a text is missing.
+ */
 export const en = {
   "common.cancel": "Cancel",
   "account.recoveryTitle": "Reset local sign-in?",

@@ -21,7 +21,10 @@ export interface QuitRooms
   revealDesktopApp(): void;
 }
 
-/** How the application hides and leaves: closing its window, the tray, the end of the system's session, the quit. */
+/**
+ * How the application hides and leaves: closing its window, the tray, the end of the system's session, the quit. It keeps the
+ * preferences too, as the tray decides whether the user can choose to run in the background.
+ */
 export function createQuit(ground: Ground, platform: Platform, rooms: QuitRooms) {
   const room = { ...ground, ...rooms, platform };
   const tray: WindowsTray = new WindowsTray({
