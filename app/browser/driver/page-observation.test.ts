@@ -460,6 +460,15 @@ describe("an observation", () => {
     expect(names).toEqual(expect.arrayContaining(["92", "Pay", "Cell 1"]));
   });
 
+  it("names all options of a long list whose rows are drawn with cells that say they are nothing", async () => {
+    const cells = '<td role="presentation"><div role="none">'.repeat(3);
+    const tab = await browser.open(`<table role="listbox" style="user-select: none"></table><script>
+      document.querySelector("table").innerHTML = Array.from({ length: 120 }, (_, index) =>
+        '<tr role="option"><td role="presentation">Country ' + index + '${cells}').join("");
+    </script>`);
+    expect((await tab.look("dom")).ref("Country 119")).toBeTruthy();
+  });
+
   it("names the fields below the screen before the pictures there", async () => {
     const icons = `<i role="img" aria-label="Star">*</i> `.repeat(200);
     const tab = await browser.open(`<p style="height: 900px"></p>${icons}<input aria-label="City">`);

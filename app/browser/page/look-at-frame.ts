@@ -13,7 +13,7 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
   const NATIVE = "a, button, input, textarea, select, summary, canvas, [contenteditable]";
   const words = make.elementWords();
   // Old editors make a whole document writable, and no element of it says so.
-  const control = document.designMode === "on" ? `${NATIVE}, [role], body` : `${NATIVE}, [role]`;
+  const control = `${NATIVE}, [role]:not([role=presentation], [role=none])${document.designMode === "on" ? ", body" : ""}`;
 
   const isVisible = (element: Element) => {
     const { width, height } = words.boxOf(element);
@@ -34,7 +34,7 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
   };
   /** In spreadsheets, the mouse selects cells in place of their words. */
   const isSheetCell = (element: Element) =>
-    element.localName === "td" &&
+    element.matches("td:not([role])") &&
     words.styleOf(element).userSelect === "none" &&
     words.styleOf(document.body).userSelect !== "none";
   /** The days of some calendars show it only under the mouse. */
