@@ -387,6 +387,35 @@ describe("an action", () => {
     expect(await tab.evaluate("location.hash")).toBe("#orders");
   });
 
+  it.each([
+    [
+      "fixed in a page without height",
+      '<style>body { overflow: hidden }</style><main style="position: fixed">',
+      "",
+    ],
+    [
+      "one component",
+      '<div id="app" style="position: fixed; inset: 0">',
+      "app.attachShadow({ mode: 'open' }).append(pay)",
+    ],
+  ])("presses once, with the mouse, in an application that is %s", async (_, around, script) => {
+    const tab = await browser.open(`${around}<button id="pay">Pay</button><script>
+      document.title = "";
+      pay.onmousedown = pay.onclick = ({ type }) => { document.title += type; };
+      ${script}</script>`);
+    await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Pay") });
+    expect(await tab.evaluate("document.title")).toBe("mousedownclick");
+  });
+
+  it("presses no form away in which something is written", async () => {
+    const tab = await browser.open(`<button>Add</button>
+      <div style="position: fixed; inset: 0" onclick="this.nextSibling.remove()"></div><form
+        style="position: fixed; top: 200px"><input aria-label="Note" value="Mine"></form>`);
+    const ref = (await tab.look("dom")).ref("Add");
+    await expect(tab.act({ action: "click", ref })).rejects.toMatchObject({ code: "ACTION_UNAVAILABLE" });
+    expect(await tab.evaluate("document.querySelector('input')?.value")).toBe("Mine");
+  });
+
   it("ticks a box that only its empty label draws", async () => {
     const tab = await browser.open(`<style>
         div { position: relative; padding-left: 24px }
