@@ -67,8 +67,9 @@ export const beginWriting: typeof BeginWriting = (element, text) => {
     sendKey("keydown");
   }
   // Tables have one field for all their cells, without a name, and open the chosen cell, or a field in it, only for a letter that is typed
-  // there. Terminals name theirs, and would take the letter twice.
-  if (text && element.matches("textarea:not([aria-label])")) {
+  // there. Terminals name theirs, and would take the letter twice. Without the focus there, many pages take a letter for a command.
+  if (text && element instanceof HTMLTextAreaElement && !element.ariaLabel) {
+    element.focus();
     const focused = document.activeElement;
     element.dispatchEvent(new KeyboardEvent("keydown", { ...event, key: text.charAt(0), keyCode: LETTER }));
     if (document.activeElement !== focused) field = focusedField() ?? element;
