@@ -332,6 +332,15 @@ describe("an action", () => {
     expect(await tab.evaluate(`(${stateOfField})(null)`)).toBe(state);
   });
 
+  it("scrolls no page behind a field that is fixed at its lower edge", async () => {
+    const tab = await browser.open(`<p style="height: 3000px"></p><div style="position: fixed; bottom: 0">
+      <input aria-label="Message" autocomplete="off"><button>Send</button></div>`);
+    const seen = await tab.look("dom");
+    await tab.act({ action: "fill", ref: seen.ref("Message"), text: "Hello" });
+    await tab.act({ action: "click", ref: seen.ref("Send") });
+    expect(await tab.evaluate("scrollY")).toBe(0);
+  });
+
   it("opens a drawn list whose field for the keys lies out of view, or under what is chosen", async () => {
     const list = (name: string, style: string) => `
       <div style="position: relative; height: 30px; overflow: hidden" onclick="document.title += '${name}'"><div>

@@ -27,6 +27,8 @@ export const stateOfField: typeof StateOfField = (next) => {
   const overflowOf = (each: Element) => getComputedStyle(each).overflowY;
   const isPageHeld = [document.documentElement, document.body].some((each) => overflowOf(each) === "hidden");
   for (let around: Element | null = mayOffer ? field : null; around && missingRoom() > 0; ) {
+    // Nothing around it moves a field that is fixed there, like the one of a chat.
+    if (/fixed|sticky/.test(getComputedStyle(around).position)) break;
     const canScroll =
       around === document.scrollingElement ? !isPageHeld : /auto|scroll/.test(overflowOf(around));
     if (canScroll) around.scrollBy({ top: missingRoom(), behavior: "instant" });
