@@ -362,6 +362,9 @@ export declare function isOutOfSight(element: PageElement): boolean;
  */
 export declare function coverOver(element: PageElement): PageElement | null;
 
+/** Tells the cover what a press there would tell it, and nobody else. */
+export declare function pressCover(element: PageElement, cover: PageElement): void;
+
 /** Tells a field what a user's hand would tell it before the client fills it with the text. */
 export declare function beginWriting(element: PageElement, text: string): Writing;
 

@@ -416,6 +416,16 @@ describe("an action", () => {
     expect(await tab.evaluate("document.title")).toBe("mousedownclick");
   });
 
+  it("presses once in a page that has just taken no mouse", async () => {
+    const tab = await browser.open(`<button onclick="document.title += 'paid'">Pay</button><script>
+      document.title = "";
+      document.body.style.pointerEvents = "none";
+      onpointermove = () => { document.body.style.pointerEvents = ""; };
+    </script>`);
+    await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Pay") });
+    expect(await tab.evaluate("document.title")).toBe("paid");
+  });
+
   it("presses no form away in which something is written", async () => {
     const tab = await browser.open(`<button>Add</button>
       <div style="position: fixed; inset: 0" onclick="this.nextSibling.remove()"></div><form
