@@ -801,6 +801,15 @@ describe("an action", () => {
     expect(await tab.evaluate("document.body.innerText.replace(/\\s+/g, ' ')")).toBe("Done Open");
   });
 
+  it("drops into a narrow gap", async () => {
+    const tab =
+      await browser.open(`<p id="card">Card</p><p id="gap" role="button" aria-label="Gap" style="height: 4px"></p>
+      <script>gap.onmouseup = () => gap.append(card)</script>`);
+    const seen = await tab.look("dom");
+    await tab.act({ action: "drag", ref: seen.ref("Card"), endRef: seen.ref("Gap") });
+    expect(await tab.evaluate("gap.contains(card)")).toBe(true);
+  });
+
   it("drops what it drags past the middle, without a release on top", async () => {
     const tab = await browser.open(`
       <div id="a" draggable="true">Card</div><br><div id="b" style="height: 100px">Stack</div><script>
