@@ -373,9 +373,9 @@ export interface Writing {
   field(): PageElement | null;
   /**
    * To be called once the text is there. Answers with what the field shows, unless a page that spreads a code over more fields has gone on
-   * to them.
+   * to them, and with the old text if the page has let nobody write over it.
    */
-  finish(): string;
+  finish(): { readonly shown: string; readonly kept: string };
   /** To be called in any case, also when the text has not been written. */
   end(): void;
 }
