@@ -470,6 +470,18 @@ describe("an action", () => {
     expect(await tab.evaluate(texts)).toEqual(["New", "New", "New", "New", "Note"]);
   });
 
+  it("writes into the empty cells of a table in a text", async () => {
+    const tab = await browser.open(`<div contenteditable role="textbox" aria-label="Post">Hours
+      <table><tr><td><p><br></p><td><p><br></p><tr><td><p><br></p><td><p><br></p></table></div>`);
+    const cells = (await tab.look("dom")).refs.filter(({ tagName }) => tagName === "td");
+    for (const [index, text] of ["Monday", "8 to 12", "Tuesday"].entries()) {
+      await tab.act({ action: "fill", ref: cells[index]?.ref, text });
+    }
+    const texts = "[...document.querySelectorAll('td')].map((cell) => cell.innerText.trim())";
+    expect(await tab.evaluate(texts)).toEqual(["Monday", "8 to 12", "Tuesday", ""]);
+    expect(await tab.evaluate("document.querySelector('div').innerText")).toMatch(/^Hours/);
+  });
+
   it("sends nothing to recipients whom a field has kept", async () => {
     const tab = await browser.open(`
       <textarea aria-label="Copy" onfocus="drawn.focus()" style="position: absolute; left: -999px">dov@reed.example</textarea>

@@ -44,11 +44,13 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
     const hand = handOf(element);
     return hand && hand !== handOf(words.parentOf(element));
   };
-  /** In spreadsheets, the mouse selects cells in place of their words. */
+  /** In spreadsheets, the mouse selects cells in place of their words. In a text that is being written, one writes into them. */
   const isSheetCell = (element: Element) =>
-    element.matches("td:not([role])") &&
-    words.styleOf(element).userSelect === "none" &&
-    words.styleOf(document.body).userSelect !== "none";
+    element instanceof HTMLTableCellElement &&
+    (element.isContentEditable ||
+      (element.matches("td:not([role])") &&
+        words.styleOf(element).userSelect === "none" &&
+        words.styleOf(document.body).userSelect !== "none"));
   /** The days of some calendars show it only under the mouse. */
   const isDay = (element: Element) =>
     element.matches("[data-date], [data-timestamp]") && /^\s*\p{N}+\s*$/u.test(element.textContent ?? "");
