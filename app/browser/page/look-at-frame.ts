@@ -46,11 +46,12 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
   };
   /** In spreadsheets, the mouse selects cells in place of their words. In a text that is being written, one writes into them. */
   const isSheetCell = (element: Element) =>
-    element instanceof HTMLTableCellElement &&
-    (element.isContentEditable ||
-      (element.matches("td:not([role])") &&
-        words.styleOf(element).userSelect === "none" &&
-        words.styleOf(document.body).userSelect !== "none"));
+    (handOf(element) === "cell" && bringsHand(element)) ||
+    (element instanceof HTMLTableCellElement &&
+      (element.isContentEditable ||
+        (element.matches("td:not([role])") &&
+          words.styleOf(element).userSelect === "none" &&
+          words.styleOf(document.body).userSelect !== "none")));
   /** The days of some calendars show it only under the mouse. */
   const isDay = (element: Element) =>
     element.matches("[data-date], [data-timestamp]") && /^\s*\p{N}+\s*$/u.test(element.textContent ?? "");
@@ -137,30 +138,35 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
   const canBeUsed = (element: Element) =>
     (element.matches(`${NATIVE}, :not([role])`) && !isSheetCell(element)) ||
     WIDGET.test(words.roleOf(element)) ||
-    bringsHand(element);
+    (bringsHand(element) && handOf(element) !== "cell");
   /** Pages draw boxes and stars of their own over the inputs that they hide. */
   const isInReach = (element: Element) => element instanceof HTMLInputElement || isReached(element);
   /**
    * What can be used at once, what else is seen, and then what comes below, in the same order: so a page that has been scrolled can
    * be read on. Large tables, closed menus and the pictures on buttons would leave no reference for the fields and buttons around them.
+   * Many tables only look like a spreadsheet, so what can be used below them comes before their cells.
    */
   const readNext = (elements: Iterable<Element>) => {
     const usable: Element[] = [];
     const seen: Element[] = [];
     const usableBelow: Element[] = [];
+    const cells: Element[] = [];
     const below: Element[] = [];
     for (const element of elements) {
       if (words.boxOf(element).bottom <= 0) continue;
-      const [first, then] = isInView(element) ? [usable, seen] : [usableBelow, below];
-      (canBeUsed(element) ? first : then).push(element);
+      const isSeen = isInView(element);
+      if (canBeUsed(element)) (isSeen ? usable : usableBelow).push(element);
+      else if (!isSeen) below.push(element);
+      else (isSheetCell(element) ? cells : seen).push(element);
     }
-    if (usable.length <= limits.maxRefs) return [...usable, ...seen, ...usableBelow, ...below];
+    const others = [...seen, ...usableBelow, ...cells, ...below];
+    if (usable.length <= limits.maxRefs) return [...usable, ...others];
     // On some pages the engine takes long to say what lies on top, so it is asked only until there are enough.
     const reached: Element[] = [];
     for (const element of usable) {
       if (reached.length < limits.maxRefs && isInReach(element)) reached.push(element);
     }
-    return [...reached, ...seen, ...usableBelow, ...below];
+    return [...reached, ...others];
   };
 
   /** What a dialog opens, like the list of a field, may lie beside it. Only the engine's own dialogs keep the rest out of reach. */
