@@ -3,10 +3,11 @@ import { FakeClock } from "../../../hosts/memory/fake-clock.ts";
 import type { DriverState } from "./driver-state.ts";
 import { unlessStuck } from "./unless-stuck.ts";
 
-it("stops the client at a locked element once the page rests, but never after a press", async () => {
+it("stops the client at a locked element once the page rests and writes nothing, but never after a press", async () => {
   const clock = new FakeClock();
   const answers = { areOpen: true };
-  const driver = { clock, page: { evaluate: async () => 0 }, transport: { answers } };
+  let countsDown = false;
+  const driver = { clock, page: { evaluate: async () => countsDown }, transport: { answers } };
   const begin = (hasActed: boolean) => {
     const told = { isStopped: false };
     const wait = (signal: AbortSignal) =>
@@ -21,6 +22,10 @@ it("stops the client at a locked element once the page rests, but never after a 
   await clock.advance(8000);
   expect(locked.isStopped).toBe(false);
   answers.areOpen = false;
+  countsDown = true;
+  await clock.advance(5000);
+  expect(locked.isStopped).toBe(false);
+  countsDown = false;
   await clock.advance(3500);
   expect([locked.isStopped, pressed.isStopped]).toEqual([true, false]);
 });

@@ -4,18 +4,37 @@ import { settledWithin } from "./page-script.ts";
 
 /** How long the page must have been at rest. */
 const STUCK_MS = 3000;
-const CHECK_MS = 100;
+const WATCH_MS = 250;
 /** The client also waits for frames. A page that takes longer for one is busy, and may still let the agent go on. */
 const PROMPT_MS = 200;
 const ANSWER_MS = 1000;
-const NEXT_FRAME = "new Promise((done) => requestAnimationFrame(() => done()))";
+const HAS_CHANGED = `new Promise((tell) => {
+  let hasChanged = false;
+  const watcher = new MutationObserver(() => { hasChanged = true; });
+  // The agent's own mouse hangs beside it.
+  watcher.observe(document.body, { characterData: true, childList: true, subtree: true });
+  const end = () => { watcher.disconnect(); tell(hasChanged); };
+  setTimeout(() => requestAnimationFrame(end), ${WATCH_MS});
+})`;
+
+/** Watches for a moment whether the page writes something, like the seconds until a button can be pressed, or hardly answers. */
+export async function watchPage({ clock, page }: DriverState): Promise<"rests" | "changes" | "busy"> {
+  const begunAt = clock.monotonic();
+  let hasChanged = false;
+  const watching = Promise.resolve(page?.evaluate<boolean>(HAS_CHANGED)).then((answer) => {
+    hasChanged = answer === true;
+  });
+  await Promise.all([sleep(clock, WATCH_MS), settledWithin(clock, ANSWER_MS, watching)]);
+  if (hasChanged) return "changes";
+  return clock.monotonic() > begunAt + WATCH_MS + PROMPT_MS ? "busy" : "rests";
+}
 
 /**
  * The automation client waits ten seconds for an element that is locked or covered. In a page that has been at rest for a while, it
  * would wait in vain, and is stopped. Once it `hasActed`, it has nothing to wait for but what the page does then.
  */
 export async function unlessStuck<T>(
-  { clock, page, transport }: DriverState,
+  driver: DriverState,
   work: (signal: AbortSignal) => Promise<T>,
   hasActed: () => boolean = () => false,
 ): Promise<T> {
@@ -23,14 +42,12 @@ export async function unlessStuck<T>(
   let isOver = false;
   const watch = async () => {
     for (let restMs = 0; restMs < STUCK_MS; ) {
-      await sleep(clock, CHECK_MS);
+      const seen = await watchPage(driver);
       if (isOver || hasActed()) return;
-      const askedAt = clock.monotonic();
-      await settledWithin(clock, ANSWER_MS, page?.evaluate(NEXT_FRAME) ?? Promise.resolve());
-      const isBusy = clock.monotonic() > askedAt + PROMPT_MS || transport?.answers.areOpen;
-      if (!isBusy) restMs += CHECK_MS;
+      if (seen === "changes") restMs = 0;
+      else if (seen === "rests" && !driver.transport?.answers.areOpen) restMs += WATCH_MS;
     }
-    if (!hasActed()) stuck.abort(new Error("The page doesn't let anybody use this element now."));
+    stuck.abort(new Error("The page doesn't let anybody use this element now."));
   };
   void watch();
   try {
