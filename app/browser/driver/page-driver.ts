@@ -251,6 +251,8 @@ export interface BrowserPageDriver {
   readonly pendingFileChooser: BrowserFileChooserState | null;
   /** The site still owes the page something since the agent's last step. */
   readonly awaitsAnswer: boolean;
+  /** Watches for a moment whether the page changes, asks its server for something, or is too busy to answer. */
+  isAtWork(): Promise<boolean>;
 
   /** Connects now, so that no dialog of a page that still loads is missed. */
   initialize(run: BrowserGuard): Promise<void>;

@@ -19,6 +19,7 @@ class StubDriver {
   pendingDialog: BrowserPendingDialog | null = null;
   pendingFileChooser = null;
   awaitsAnswer = false;
+  isAtWork = async () => false;
   linkOf = async () => null;
   readonly pointer = companions.createPointer(bench.window.page, () => false);
   readonly did: string[] = [];
@@ -264,10 +265,13 @@ it("hears soon that a click for a file has led to a page, and where, but not whi
   });
   await clicked;
   await settle();
-  await bench.clock.advance(20_000);
+  await bench.clock.advance(7000);
   expect(isOver).toBe(false);
   driver.awaitsAnswer = false;
+  driver.isAtWork = async () => true;
   await bench.clock.advance(7000);
+  expect(isOver).toBe(false);
+  await bench.clock.advance(8000);
   const [, viewer] = [...bench.manager.surfaces.values()];
   expect(await getting).toMatchObject({
     performed: false,

@@ -95,6 +95,8 @@ export function lendOnNavigation(
 const CHECK_MS = 250;
 /** Many pages count five seconds down before their file comes, and scripts may need a while to make one. */
 const REST_MS = 6000;
+/** Others show how far they are, or ask their server whether the file is ready. Some pages do so all the time. */
+const WORK_MS = 15_000;
 
 /** Clicks, and waits for the file that comes of it. The popups that were opened for nothing else go with the attempt. */
 export async function downloadByClick(
@@ -143,12 +145,15 @@ async function awaitRest(
   signal: AbortSignal,
 ): Promise<void> {
   const { browser, clock } = record.manager.options;
-  const isBusy = () =>
+  const isComing = () =>
     !browser.downloads.isArmed(ownerOf(record)) ||
     driver.awaitsAnswer ||
     [record, ...lentBy(record, attempt)].some(({ contents }) => contents.isLoading);
-  for (let restMs = 0; restMs < REST_MS; restMs = isBusy() ? 0 : restMs + CHECK_MS) {
-    await sleep(clock, CHECK_MS, signal);
+  const workEnd = clock.monotonic() + WORK_MS;
+  for (let restMs = 0; restMs < REST_MS; ) {
+    const [isAtWork] = await Promise.all([driver.isAtWork(), sleep(clock, CHECK_MS, signal)]);
+    const mayCome = isComing() || (isAtWork && clock.monotonic() < workEnd);
+    restMs = mayCome ? 0 : restMs + CHECK_MS;
   }
 }
 
