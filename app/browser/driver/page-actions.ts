@@ -480,7 +480,7 @@ class PageAction {
         if (this.#mouse.animates) await this.#moveToElement(element, signal);
         await this.#mouse.withoutMotion(() => work(signal));
       };
-      await unlessStuck(this.#driver, reaching, () => this.#mouse.hasActed);
+      await unlessStuck(this.#driver, reaching, () => this.#mouse.hasBegun);
     } finally {
       // Nobody has to wait here either: the page may have opened a dialog, or be gone.
       holding

@@ -31,19 +31,19 @@ export async function watchPage({ clock, page }: DriverState): Promise<"rests" |
 
 /**
  * The automation client waits ten seconds for an element that is locked or covered. In a page that has been at rest for a while, it
- * would wait in vain, and is stopped. Once it `hasActed`, it has nothing to wait for but what the page does then.
+ * would wait in vain, and is stopped. Once it `hasBegun` to act, it has nothing to wait for but what the page does then.
  */
 export async function unlessStuck<T>(
   driver: DriverState,
   work: (signal: AbortSignal) => Promise<T>,
-  hasActed: () => boolean = () => false,
+  hasBegun: () => boolean = () => false,
 ): Promise<T> {
   const stuck = new AbortController();
   let isOver = false;
   const watch = async () => {
     for (let restMs = 0; restMs < STUCK_MS; ) {
       const seen = await watchPage(driver);
-      if (isOver || hasActed()) return;
+      if (isOver || hasBegun()) return;
       if (seen === "changes") restMs = 0;
       else if (seen === "rests" && !driver.transport?.answers.areOpen) restMs += WATCH_MS;
     }
