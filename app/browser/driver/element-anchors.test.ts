@@ -295,6 +295,15 @@ describe("an action", () => {
     expect(await tab.evaluate(`field.${text}`)).toBe("All come.");
   });
 
+  it("fills a text that the page has made of another field", async () => {
+    const tab = await browser.open(`
+      <input aria-label="Title" oninput="summary.value = this.value"><textarea id="summary" aria-label="Summary"></textarea>`);
+    const seen = await tab.look("dom");
+    await tab.act({ action: "fill", ref: seen.ref("Title"), text: "Forests" });
+    await tab.act({ action: "fill", ref: seen.ref("Summary"), text: "How woods grow" });
+    expect(await tab.evaluate("summary.value")).toBe("How woods grow");
+  });
+
   it("fills a text that can be written to only after a click", async () => {
     const tab = await browser.open(`<h1 aria-label="Title" onclick="this.contentEditable = true">Old</h1>`);
     const ref = (await tab.look("dom")).ref("Title");

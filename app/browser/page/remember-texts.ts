@@ -33,14 +33,23 @@ export const rememberTexts: typeof RememberTexts = (elements) => {
   };
 
   const texts = elements.map(textOf);
+  const isNew = (before: string | null, index: number) => {
+    const now = textOf(elements[index]);
+    // Many texts can be written to only after a click.
+    return before !== null && Boolean(now) && now !== before;
+  };
+  let news: readonly boolean[] = [];
   return {
     hasNewText: (index) => {
-      const [before, now] = [texts[index], textOf(elements[index])];
-      // Many texts can be written to only after a click.
-      return before !== null && Boolean(now) && now !== before;
+      news = texts.map(isNew);
+      return news[index] === true;
     },
-    acceptText: (index) => {
-      texts[index] = textOf(elements[index]);
+    // What has changed in other fields while the agent wrote comes of its text, like a summary that repeats the title.
+    acceptText: (written) => {
+      for (const index of texts.keys()) {
+        if (index === written || news[index] === false) texts[index] = textOf(elements[index]);
+      }
+      news = [];
     },
   };
 };
