@@ -133,7 +133,8 @@ export async function runOnPage<T>(
   };
   try {
     const result = await Promise.race([perform(), aborted]);
-    check();
+    // A choice in a popup closes it, and is made all the same.
+    if (!(isActing && contents.isDestroyed)) check();
     return result;
   } catch (error) {
     check();

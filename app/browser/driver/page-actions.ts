@@ -525,11 +525,11 @@ class PageAction {
     if (box) await pointer.update({ x: box.x + box.width / 2, y: box.y + box.height / 2, action });
   }
 
-  /** The press is made. The client has only waited in vain for the page that follows. */
+  /** The press is made. The client has only waited in vain for the page that follows, or for one that has closed itself. */
   #isUnderWay(error: unknown): boolean {
     const hasPressed = this.#mouse.hasActed || this.#request.action === "press";
-    const isLate = hasPressed && /(click|press): Timeout/.test(clientWords(error));
-    return isLate && this.#transport.answers.areAwaited;
+    const isLate = /(click|press): Timeout/.test(clientWords(error)) && this.#transport.answers.areAwaited;
+    return hasPressed && (isLate || this.#driver.contents.isDestroyed);
   }
 
   /** The client's words for what stood in the way, with what the agent can make of them. */
