@@ -630,7 +630,10 @@ describe("an observation", () => {
 
   it("shows the next page of one that is being left, as soon as there is something to see", async () => {
     const fill = "document.body.append('Thank you')";
-    browser.pages.set("/next", `<!doctype html><body><script>setTimeout(() => ${fill}, 800)</script>`);
+    browser.pages.set(
+      "/next",
+      `<!doctype html><body><img hidden><script>setTimeout(() => ${fill}, 800)</script>`,
+    );
     const tab = await browser.open("<p>Order");
     await tab.look("dom");
     await tab.evaluate("void (location = '/next?after=800')");
