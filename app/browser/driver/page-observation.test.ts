@@ -397,6 +397,12 @@ describe("an observation", () => {
       `table: row: API | img "Included" | img "Missing"`,
     ],
     ["no sign that is transparent", `Bill<p style="opacity: 0"><svg><title>Error</title></svg>`, "Bill"],
+    [
+      "no message that has faded out, but one that fades in",
+      `<style>p { position: fixed; opacity: 0 } #new { animation: in 99s steps(1) } @keyframes in { to { opacity: 1 } }</style>
+       Bill<p>Saving…</p><p id="new">Saved</p>`,
+      "Bill\nSaved",
+    ],
     ["what a short button does", `<button title="Delete">F8</button>`, 'button "Delete": F8'],
     [
       "which seat of a plan it is",
