@@ -15,37 +15,64 @@ export const replaceRichText: typeof ReplaceRichText = async (editor, text) => {
     return false;
   };
 
-  // The user may click into another field at any time. So each step brings the focus back, and is done before the next click.
-  editor.focus();
-  await settle(50);
-  for (let tries = 0; tries < 3 && hasText(); tries++) {
-    editor.focus();
-    // This leaves the editor's own paragraphs around the selection. In a part of an editor, it would select all of the editor.
-    if (editor.parentElement?.isContentEditable) getSelection()?.selectAllChildren(editor);
-    else document.execCommand("selectAll");
-    await settle(120);
-    editor.focus();
-    const key = { key: "Backspace", code: "Backspace", keyCode: 8 };
-    const isLeft =
-      editor.dispatchEvent(new KeyboardEvent("keydown", { ...event, ...key })) &&
-      editor.dispatchEvent(new InputEvent("beforeinput", { ...event, inputType: "deleteContentBackward" }));
-    if (isLeft) document.execCommand("delete");
+  const isPart = editor.parentElement?.isContentEditable;
+  const empty = async () => {
+    for (let tries = 0; tries < 3 && hasText(); tries++) {
+      editor.focus();
+      // This leaves the editor's own paragraphs around the selection. In a part of an editor, it would select all of the editor.
+      if (isPart) getSelection()?.selectAllChildren(editor);
+      else document.execCommand("selectAll");
+      await settle(120);
+      editor.focus();
+      const key = { key: "Backspace", code: "Backspace", keyCode: 8 };
+      const isLeft =
+        editor.dispatchEvent(new KeyboardEvent("keydown", { ...event, ...key })) &&
+        editor.dispatchEvent(new InputEvent("beforeinput", { ...event, inputType: "deleteContentBackward" }));
+      if (isLeft) document.execCommand("delete");
+      await settle(50);
+    }
+    if (!isPart) return;
+    // The focus alone leaves the caret in the last cell of a table.
+    getSelection()?.selectAllChildren(editor);
     await settle(50);
-  }
-  // Chats attach a long text as a file.
-  for (const data of text.replaceAll("\r", "").match(/[\s\S]{1,1000}(?=\n|$)|.+/g) ?? []) {
+  };
+  const paste = (data: string) => {
     editor.focus();
     const focused = document.activeElement;
     const dataTransfer = new DataTransfer();
     dataTransfer.setData("text/plain", data);
-    if (!editor.dispatchEvent(new ClipboardEvent("paste", { ...event, clipboardData: dataTransfer })))
-      continue;
+    if (!editor.dispatchEvent(new ClipboardEvent("paste", { ...event, clipboardData: dataTransfer }))) return;
     // Some editors let the text arrive in a field of their own, to which they have just moved the focus.
     const target = (document.activeElement !== focused && document.activeElement) || editor;
     const input = { ...event, inputType: "insertFromPaste", data, dataTransfer };
     if (target.dispatchEvent(new InputEvent("beforeinput", input)))
       document.execCommand("insertText", false, data);
-  }
+  };
+
+  const lettersOf = (words = "") => words.replace(/[^\p{L}\p{N}]/gu, "");
+  /** The editor has dropped the break before a part, as those do that read each paste as Markdown. */
+  const hasJoined = (parts: readonly string[]) => {
+    // biome-ignore lint/performance/useDomNodeTextContent: only what is rendered has lines.
+    const lines = editor.innerText.split("\n").map(lettersOf);
+    return parts.slice(1).some((part, index) => {
+      const end = lettersOf(parts[index]?.split("\n").findLast(lettersOf));
+      const start = lettersOf(part.split("\n").find(lettersOf));
+      return end && start && lines.some((line) => line.includes(end + start));
+    });
+  };
+
+  // The user may click into another field at any time. So each step brings the focus back, and is done before the next click.
+  editor.focus();
+  await settle(50);
+  await empty();
+  // Chats attach a long text as a file.
+  const parts = text.replaceAll("\r", "").match(/[\s\S]{1,1000}(?=\n|$)|.+/g) ?? [];
+  for (const part of parts) paste(part);
+  if (parts.length < 2) return true;
+  await settle(50);
+  if (!hasJoined(parts)) return true;
+  await empty();
+  paste(text);
   return true;
 };
 
