@@ -245,15 +245,15 @@ describe("an observation", () => {
       <table><tr><th onclick="1">Who<th></tr>
         <tr><td>Ann<td><button>Delete</button></tr><tr><td>Bert<td><button>Delete</button></tr></table>
       <ul><li tabindex="0">Line</li><li style="cursor: pointer"><i>Hand</i> <b style="cursor: grab">Grip</b></li></ul>
-      <table style="user-select: none"><td>Cell</table>
+      <p><i style="cursor: crosshair">Port</i></p><table style="user-select: none"><td>Cell</table>
       <host-button>Slotted</host-button>
       <script>customElements.define("host-button", class extends HTMLElement {
         constructor() { super().attachShadow({ mode: "open" }).innerHTML = "<button><b><slot></slot></b></button>"; }
       })</script>`);
     const { refs, text } = await tab.look("dom");
     const names = refs.map(({ name }) => name);
-    const all = ["Delete", "Delete", "Slotted", "Who", "Line", "Hand Grip", "Grip", "Cell"];
-    expect(names.slice(0, 8)).toEqual(all);
+    const all = ["Delete", "Delete", "Slotted", "Who", "Line", "Hand Grip", "Grip", "Port", "Cell"];
+    expect(names.slice(0, 9)).toEqual(all);
     expect(text).toContain(`row: Bert | button ${refs[1]?.ref.slice(0, 6)}: Delete`);
 
     await tab.evaluate(`document.body.innerHTML =

@@ -40,7 +40,7 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
 
   /** How the mouse shows that the element can be pressed, or taken hold of. */
   const handOf = (element: Element | null) =>
-    element && /(pointer|grab|move|cell)$/.exec(words.styleOf(element).cursor)?.[0];
+    element && /(pointer|grab|move|cell|crosshair)$/.exec(words.styleOf(element).cursor)?.[0];
   /** The hand is inherited, so only the outermost element counts. */
   const bringsHand = (element: Element) => {
     const hand = handOf(element);
