@@ -18,7 +18,8 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
     /^(button|checkbox|combobox|link|menuitem\w*|option|radio|searchbox|slider|spinbutton|switch|tab|textbox|treeitem)$/;
   const words = make.elementWords();
   // Old editors make a whole document writable, and no element of it says so.
-  const control = `${NATIVE}, [role]:not([role=presentation], [role=none])${document.designMode === "on" ? ", body" : ""}`;
+  const NO_CONTROL = "[role=presentation], [role=none], :is([role=log], [role=status], [role=alert]):empty";
+  const control = `${NATIVE}, [role]:not(${NO_CONTROL})${document.designMode === "on" ? ", body" : ""}`;
 
   const isVisible = (element: Element) => {
     const { width, height } = words.boxOf(element);
