@@ -6,6 +6,7 @@ import type { ElementDescription, lookAtFrame as LookAtFrame } from "../in-page.
  */
 export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
   const MAX_OF_A_KIND = 2400;
+  const MAX_AROUND = 30;
   /** Pages that have been loading for longer mostly never end, like a chat that is sent line by line. */
   const COMING_MS = 20_000;
   const CURSOR = "[data-pellowmarsh-browser-pointer=true]";
@@ -144,6 +145,10 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
     (bringsHand(element) && handOf(element) !== "cell");
   /** Pages draw boxes and stars of their own over the inputs that they hide. */
   const isInReach = (element: Element) => element instanceof HTMLInputElement || isReached(element);
+  /** The buttons and fields around a long list are for what has been chosen in it, wherever it has been scrolled to. */
+  const isOutsideOfRows = (element: Element) =>
+    element.matches("button, input, select, textarea, [role=button], [role=combobox]") &&
+    !element.closest("tr, li, [role=row], [role=listitem]");
   /**
    * What can be used at once, what else is seen, and then what comes below, in the same order: so a page that has been scrolled can
    * be read on. Large tables, closed menus and the pictures on buttons would leave no reference for the fields and buttons around them.
@@ -155,6 +160,7 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
     const usableBelow: Element[] = [];
     const cells: Element[] = [];
     const below: Element[] = [];
+    const around = [...elements].filter((element) => isOutsideOfRows(element) && !isInView(element));
     for (const element of elements) {
       if (words.boxOf(element).bottom <= 0) continue;
       const isSeen = isInView(element);
@@ -162,7 +168,14 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
       else if (!isSeen) below.push(element);
       else (isSheetCell(element) ? cells : seen).push(element);
     }
-    const others = [...seen, ...usableBelow, ...cells, ...below];
+    // Where there are many, they are a list themselves.
+    const others = [
+      ...(around.length > MAX_AROUND ? [] : around),
+      ...seen,
+      ...usableBelow,
+      ...cells,
+      ...below,
+    ];
     if (usable.length <= limits.maxRefs) return [...usable, ...others];
     // On some pages the engine takes long to say what lies on top, so it is asked only until there are enough.
     const reached: Element[] = [];
