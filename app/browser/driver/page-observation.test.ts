@@ -633,6 +633,17 @@ describe("an observation", () => {
     expect(viewports).toHaveBeenCalledTimes(2);
   });
 
+  it("has references for a page that writes its address a few times while it is looked at", async () => {
+    const tab = await browser.open("<button>Reply</button>");
+    let begunAt = 0;
+    const presentGeneration = () => {
+      begunAt ||= performance.now();
+      return Math.min(Math.floor(performance.now() - begunAt), 900);
+    };
+    const { observation } = await tab.driver.observe({ ...tab.run(), presentGeneration }, "dom");
+    expect(observation).toMatchObject({ consistency: "consistent", refs: [{ name: "Reply" }] });
+  });
+
   it("has a picture of a page that only moves what it hides", async () => {
     const tab = await browser.open(`
       <button>Menu</button><p hidden><i>0</i></p><p style="opacity: 0"><i>0</i></p><u hidden></u>
