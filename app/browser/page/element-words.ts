@@ -146,6 +146,12 @@ export const elementWords: typeof ElementWordsMaker = () => {
   };
   const attribute = (name: string) => (element: Element) => element.getAttribute(name);
 
+  /** Libraries that draw their own hints take the title away, or have another name for it. */
+  const HINTS = [
+    ...["title", "data-original-title", "data-bs-original-title", "data-tooltip", "data-tooltip-content"],
+    ...["data-tippy-content", "data-tip", "data-hint"],
+  ];
+  const titleOf = (element: Element) => firstOf(element, ...HINTS.map(attribute));
   const labelOf = (element: Element) =>
     firstOf(element, textOfIds, attribute("aria-label"), textOfLabels, textOfButton, textOfDrawing);
   /** A character of an icon font says nothing. */
@@ -154,8 +160,7 @@ export const elementWords: typeof ElementWordsMaker = () => {
     const text = renderedText(element) ?? "";
     return isWords(text) ? text : "";
   };
-  const nameOf = (element: Element) =>
-    firstOf(element, labelOf, wordsIn, attribute("placeholder"), attribute("title"));
+  const nameOf = (element: Element) => firstOf(element, labelOf, wordsIn, attribute("placeholder"), titleOf);
 
   // Some code editors say it only by this: there is nothing to complete.
   const isReadOnly = (element: Element) =>
@@ -192,6 +197,7 @@ export const elementWords: typeof ElementWordsMaker = () => {
     childrenOf,
     parentOf,
     withAncestors,
+    titleOf,
     labelOf,
     nameOf,
     isReadOnly,

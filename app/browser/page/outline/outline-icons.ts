@@ -1,0 +1,53 @@
+import type { outlineIcons as OutlineIcons } from "../../in-page.js";
+
+/** What the page calls the picture on a button that has no words, like "paper-plane". The user sees only the picture, too. */
+export const outlineIcons: typeof OutlineIcons = (words) => {
+  const MAX_LENGTH = 40;
+  const MAX_INNER = 10;
+  const USABLE = "a, button, input, select, textarea, [contenteditable], [role], [tabindex]";
+  /** No lines of a drawing. */
+  const DRAWING = ":not(svg *), use";
+  /** Some icons have no class for their font beside their own, or one that begins in another way. */
+  const FONT = /^(fa|icon|el-icon|mce-i|ql|ri)-/;
+  /** These tell how a button looks, and not what is on it. */
+  const STYLE = /^(btn|button|svg-inline-)-/;
+
+  const fileOf = (address: string) =>
+    /^data:/i.test(address) ? "" : (/([^/?#]+?)(\.\w+)?([?#].*)?$/.exec(address)?.[1] ?? "");
+
+  /** From "bi bi-trash", the trash. */
+  const fromClasses = ({ classList }: Element) => {
+    const all = [...classList].filter((each) => !STYLE.test(each));
+    const ownPart = (each: string) => {
+      const font = all.find((other) => each.startsWith(`${other}-`));
+      return font ? each.slice(font.length + 1) : FONT.test(each) && each.replace(FONT, "");
+    };
+    return all.map(ownPart).filter(Boolean).join(" ");
+  };
+  const fromAttributes = (element: Element) => {
+    // The page's own tests call a drawing by its name, too.
+    const names = ["data-icon", "data-mat-icon-name", "uk-icon"];
+    if (element.localName === "svg") names.push("data-testid");
+    if (element.localName.endsWith("-icon")) names.push("icon", "name");
+    return names.map((name) => element.getAttribute(name)).find(Boolean) ?? "";
+  };
+  const fromPicture = (element: Element) => {
+    if (element instanceof HTMLImageElement) return fileOf(element.src);
+    const used = element.localName === "use" ? (element as SVGUseElement).href.baseVal : "";
+    if (used) return used.split("#")[1] || fileOf(used);
+    const { backgroundImage, maskImage } = words.styleOf(element);
+    const [, address = ""] = /url\("(.*?)"\)/.exec(`${backgroundImage} ${maskImage}`) ?? [];
+    return fileOf(address);
+  };
+
+  return (element) => {
+    if (words.isWords(element.textContent ?? "") || element.querySelector(USABLE)) return "";
+    for (const each of [...[...element.querySelectorAll(DRAWING)].slice(0, MAX_INNER), element]) {
+      const found = fromAttributes(each) || fromClasses(each) || fromPicture(each);
+      const name = found.replace(/[^\w -]+/g, " ").trim();
+      // Many uploaded pictures have only a number.
+      if (/[a-z]{2}/i.test(name) && !/[\da-f]{12}/i.test(name)) return name.slice(0, MAX_LENGTH);
+    }
+    return "";
+  };
+};
