@@ -1,0 +1,20 @@
+import type { fadingOut as FadingOut } from "../in-page.js";
+
+export const fadingOut: typeof FadingOut = async () => {
+  /** What takes longer is a message, and in nobody's way. */
+  const MAX_MS = 1000;
+  /** How long a page takes to remove what has faded. */
+  const REMOVAL_MS = 50;
+  const isFadingOut = ({ currentTime, effect, playState }: Animation) => {
+    if (playState !== "running" || !(effect instanceof KeyframeEffect)) return false;
+    const { endTime, progress } = effect.getComputedTiming();
+    const isEnding = progress != null && Number(endTime) - Number(currentTime) < MAX_MS;
+    return isEnding && effect.getKeyframes().at(-1)?.opacity === "0";
+  };
+  for (;;) {
+    const fading = document.getAnimations().filter(isFadingOut);
+    if (!fading.length) return;
+    await Promise.allSettled(fading.map(({ finished }) => finished));
+    await new Promise((done) => setTimeout(done, REMOVAL_MS));
+  }
+};
