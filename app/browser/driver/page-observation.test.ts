@@ -276,11 +276,12 @@ describe("an observation", () => {
     const tab = await browser.open(`
       <style>input { display: none } i, label.day { cursor: pointer } i { display: inline-block; width: 45px; height: 24px }</style>
       <label><input type="checkbox" checked><i></i></label>
-      <label class="day"><input type="radio" name="day">Monday</label>`);
+      <label class="day"><input type="radio" name="day">Monday <b tabindex="0">Remove</b></label>`);
     const { refs, text } = await tab.look("dom");
-    expect(text.replace(/ e-\w+/g, "")).toBe("checkbox [checked]\nradio: Monday");
+    const day = "radio: Monday [clickable: Remove]";
+    expect(text.replace(/ e-\w+/g, "")).toBe(`checkbox [checked]\n${day}`);
     await tab.act({ action: "click", ref: refs[0]?.ref ?? "" });
-    expect((await tab.look("dom")).text.replace(/ e-\w+/g, "")).toBe("checkbox\nradio: Monday");
+    expect((await tab.look("dom")).text.replace(/ e-\w+/g, "")).toBe(`checkbox\n${day}`);
   });
 
   it("says nothing of the places for messages that are empty", async () => {

@@ -176,11 +176,14 @@ export const outlineElement: typeof OutlineElement = (words, marks, numberOf, ic
     return isKnown ? "" : ` [hint: ${placeholder}]`;
   };
 
-  /** Where only the label is shown, its drawing says whether the box is ticked. */
+  /** Where only the label is shown, its drawing says whether the box is ticked. What follows in it may do something else. */
   const boxBehind = (element: Element) => {
-    const control = element.closest("label")?.control;
+    const label = element.closest("label");
+    const control = label?.control;
     const isBox = control instanceof HTMLInputElement && /^(checkbox|radio)$/.test(control.type);
-    return isBox && !control.checkVisibility() ? control : null;
+    if (!label || !isBox || control.checkVisibility()) return null;
+    const pressed = [label, ...label.querySelectorAll("*")].find((each) => marks.has(each) && !roleOf(each));
+    return pressed === element ? control : null;
   };
 
   const headOf = (element: Element, role: string, box: Element | null) => {
