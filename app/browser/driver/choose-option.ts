@@ -45,7 +45,10 @@ function drawn(): DesktopBrowserError {
 }
 
 function unclear(names: readonly string[]): DesktopBrowserError {
-  const message = `Several options may be meant. Write one out: ${names.slice(0, 10).join(" | ")}`;
+  const isAlike = new Set(names).size < names.length;
+  const message = isAlike
+    ? `Several options are called "${names[0]?.slice(0, 80)}". If you know which one is meant, go to it with ArrowDown.`
+    : `Several options may be meant. Write one out: ${names.slice(0, 10).join(" | ")}`;
   const details = { outcome: "not_started", retryable: false, recovery: "observe" } as const;
   return new DesktopBrowserError("INVALID_REQUEST", message, 400, details);
 }

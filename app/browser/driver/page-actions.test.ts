@@ -265,8 +265,11 @@ describe("an action", () => {
     const day = (name: string) => `<optgroup label="${name}"><option>9:00<option>10:00</optgroup>`;
     const tab = await browser.open(`
       <select aria-label="Time">${day("Monday")}${day("Tuesday")}</select>
+      <select aria-label="Guest"><option value="1">Ann<option value="2">Bert<option value="3">Ann</select>
       <label><select hidden><option>Red<option>Blue</select><b role="combobox" aria-label="Colour">Red</b></label>`);
     const seen = await tab.look("dom");
+    const guest = tab.act({ action: "select", ref: seen.ref("Guest"), text: "Ann" });
+    await expect(guest).rejects.toThrow('Several options are called "Ann".');
     expect(seen.text).toContain("Monday: 9:00 (of Monday: 9:00, Monday: 10:00, Tuesday: 9:00, ");
     await expect(tab.act({ action: "select", ref: seen.ref("Time"), text: "10:00" })).rejects.toMatchObject({
       message: "Several options may be meant. Write one out: Monday: 10:00 | Tuesday: 10:00",

@@ -14,9 +14,9 @@ export const findOptions: typeof FindOptions = (element, text) => {
     });
   const find = (isMeant: (words: string) => boolean) => {
     const found = named.filter(({ label, name }) => isMeant(label) || isMeant(name));
-    // Some pages offer the usual countries once more, in a group of their own.
+    // Some pages offer the usual countries once more, in a group of their own. But two people may have the same name.
     const isFirst = ({ label, name, value }: (typeof named)[number], place: number) =>
-      found.findIndex((each) => each.name === name || (each.value === value && value !== label)) === place;
+      found.findIndex((each) => each.value === value && (each.name === name || value !== label)) === place;
     return found.filter(isFirst);
   };
   const exact = find((words) => squeeze(words) === squeeze(text));
