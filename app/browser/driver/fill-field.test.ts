@@ -282,6 +282,25 @@ describe("an action", () => {
     expect(await tab.evaluate("sent")).toEqual(["20", "4", "47"]);
   });
 
+  it("writes into the line of a sheet that listens only after the mouse has come there and pressed", async () => {
+    const tab = await browser.open(`
+      <div onmouseover="isKnown = true"><input aria-label="Text of the cell"></div><b>Old</b><script>
+        let isKnown = false;
+        let isOpen = false;
+        const [line] = document.querySelectorAll("input");
+        line.onpointerdown = ({ pointerId }) => {
+          line.setPointerCapture(pointerId);
+          line.onmousedown = () => { isOpen = isKnown; };
+        };
+        line.onkeydown = ({ key }) => {
+          if (key === "Enter" && isOpen) document.querySelector("b").textContent = line.value;
+        };
+      </script>`);
+    await tab.act({ action: "fill", ref: (await tab.look("dom")).ref("Text of the cell"), text: "Rent" });
+    await tab.act({ action: "press", key: "Enter" });
+    expect(await tab.evaluate("document.querySelector('b').textContent")).toBe("Rent");
+  });
+
   it("opens a list that waits for the key of a letter to go up", async () => {
     const tab = await browser.open(`
       <input aria-label="Author" onkeyup="found.hidden = !/^\\S$/.test(event.key)">
