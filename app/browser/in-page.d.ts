@@ -391,8 +391,8 @@ export interface Writing {
 export declare function selectOldCode(field: PageElement): void;
 
 /**
- * Empties an editor for formatted text, and pastes the new text, all as a user's hand does: editors keep the text in a model of their own,
- * and what comes in any other way may be shown and never saved. Answers whether the field is such an editor.
+ * Changes a few words in an editor for formatted text, or empties it and pastes the new text, all as a user's hand does: editors keep the
+ * text in a model of their own, and what comes in any other way may be shown and never saved. Answers whether the field is such an editor.
  */
 export declare function replaceRichText(editor: PageElement, text: string): Promise<boolean>;
 

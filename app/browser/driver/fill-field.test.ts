@@ -405,6 +405,27 @@ describe("an action", () => {
     expect(await tab.evaluate(`[saved, chat.textContent, ...${shown}]`)).toEqual([lines, text, lines, lines]);
   });
 
+  it("changes only the words of a text that are new, and keeps its paragraphs apart", async () => {
+    const text = `<h2>Open day</h2><p>The <b>price</b> is 40 euros.</p><p>See <a href="/map">our map</a>, too.</p>`;
+    const tab = await browser.open(`
+      <div contenteditable role="textbox" aria-label="Post" id="post">${text}</div>
+      <div contenteditable role="textbox" aria-label="Markdown" id="markdown"><p>One</p><p>Two</p></div><script>
+        markdown.onpaste = (event) => {
+          event.preventDefault();
+          const paragraphs = event.clipboardData.getData("text/plain").split("\\n\\n");
+          markdown.innerHTML = paragraphs.map((lines) => "<p>" + lines.replaceAll("\\n", "<br>") + "</p>").join("");
+        };
+      </script>`);
+    const seen = await tab.look("dom");
+    const fill = (name: string, text: string) => tab.act({ action: "fill", ref: seen.ref(name), text });
+    await fill("Post", "Open day\nThe price is 45 euros.\n\nSee our plan, too.");
+    await fill("Markdown", "One\nTwo\nThree");
+    expect(await tab.evaluate("[post.innerHTML, markdown.innerHTML]")).toEqual([
+      text.replace("40", "45").replace("our map", "our plan"),
+      "<p>One</p><p>Two</p><p>Three</p>",
+    ]);
+  });
+
   it("tells when an editor goes on showing its old text", async () => {
     const tab = await browser.open(`
       <div contenteditable role="textbox" aria-label="Post" onbeforeinput="return false" onpaste="return false">Old</div>`);
