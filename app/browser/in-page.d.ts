@@ -376,6 +376,8 @@ export declare function pressCover(element: PageElement, cover: PageElement): vo
 export declare function beginWriting(element: PageElement, text: string): Writing;
 
 export interface Writing {
+  /** The text without the letter that the page has taken already. */
+  readonly rest: string;
   /** Where the text belongs now, or null when it can't stand there. */
   field(): PageElement | null;
   /**

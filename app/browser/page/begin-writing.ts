@@ -82,12 +82,19 @@ export const beginWriting: typeof BeginWriting = (element, text) => {
   }
   // Tables have one field for all their cells, without a name, and open the chosen cell, or a field in it, only for a letter that is typed
   // there. Terminals name theirs, and would take the letter twice. Without the focus there, many pages take a letter for a command.
+  let rest = text;
   if (text && isText && !element.ariaLabel) {
     const focused = document.activeElement;
-    element.dispatchEvent(new KeyboardEvent("keydown", { ...event, key: text.charAt(0), keyCode: LETTER }));
+    const [letter = ""] = text;
+    const isLeft = element.dispatchEvent(
+      new KeyboardEvent("keydown", { ...event, key: letter, keyCode: LETTER }),
+    );
     if (document.activeElement !== focused) field = focusedField() ?? element;
+    // The page has passed the key on, to another computer for example.
+    else if (!isLeft && element.value === old) rest = text.slice(letter.length);
   }
   return {
+    rest,
     field: () => {
       // The field of a search may have given way to another one, which it has opened.
       if (wasVisible && !element.checkVisibility()) field = focusedField() ?? element;
