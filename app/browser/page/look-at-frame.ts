@@ -6,6 +6,7 @@ import type { ElementDescription, lookAtFrame as LookAtFrame } from "../in-page.
  */
 export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
   const MAX_OF_A_KIND = 2400;
+  const FEW = 9;
   const MAX_AROUND = 30;
   /** Pages that have been loading for longer mostly never end, like a chat that is sent line by line. */
   const COMING_MS = 20_000;
@@ -14,6 +15,7 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
   /** Newer code editors take their text through an element without width, and no attribute says that it can be written to. */
   const CODE = ".native-edit-context";
   const NATIVE = "a, button, input, textarea, select, summary, canvas, [contenteditable]";
+  const CONTROL = "button, input, select, textarea, [role=button], [role=combobox]";
   /** Other roles only say what something is, like the cell of a table or a picture on a button. */
   const WIDGET =
     /^(button|checkbox|combobox|link|menuitem\w*|option|radio|searchbox|slider|spinbutton|switch|tab|textbox|treeitem)$/;
@@ -55,7 +57,8 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
       (element.isContentEditable ||
         (element.matches("td:not([role])") &&
           words.styleOf(element).userSelect === "none" &&
-          words.styleOf(document.body).userSelect !== "none")));
+          words.styleOf(document.body).userSelect !== "none") ||
+        element.matches("td[tabindex]:not([role])")));
   /** The days of some calendars show it only under the mouse. */
   const isDay = (element: Element) =>
     element.matches("[data-date], [data-timestamp]") && /^\s*\p{N}+\s*$/u.test(element.textContent ?? "");
@@ -139,50 +142,81 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
     while (hit && hit !== element) hit = words.parentOf(hit);
     return hit !== null;
   };
+  /** Pages draw boxes and stars of their own over the inputs that they hide. */
+  const isInReach = (element: Element) => element instanceof HTMLInputElement || isReached(element);
+
   const canBeUsed = (element: Element) =>
     (element.matches(`${NATIVE}, :not([role])`) && !isSheetCell(element)) ||
     WIDGET.test(words.roleOf(element)) ||
     (bringsHand(element) && handOf(element) !== "cell");
-  /** Pages draw boxes and stars of their own over the inputs that they hide. */
-  const isInReach = (element: Element) => element instanceof HTMLInputElement || isReached(element);
+
+  const isAtMiddleOf = (inner: Element, element: Element) => {
+    const { bottom, left, right, top } = words.boxOf(element);
+    const [x, y] = [(left + right) / 2, (top + bottom) / 2];
+    const box = words.boxOf(inner);
+    return x > box.left && x < box.right && y > box.top && y < box.bottom;
+  };
+  /**
+   * A press on it mostly comes to the same as one on another element: the link that fills it, the button or row around it, or the first
+   * cell of its row. In a spreadsheet, the keyboard reaches the others from there.
+   */
+  const isRepeat = (element: Element) => {
+    if (element.matches(NATIVE)) return false;
+    const inner = element.querySelector(NATIVE);
+    if (inner && isAtMiddleOf(inner, element)) return true;
+    if (canBeUsed(element)) return element.closest("a, button") !== null;
+    const before = element.previousElementSibling;
+    return handOf(element) === "pointer" || (isSheetCell(element) && before !== null && isSheetCell(before));
+  };
+
+  const isBelow = (element: Element) => words.boxOf(element).bottom > 0 && !isInView(element);
+  /** Elements at the same place of other rows, or beside each other, have the same way. */
+  const ways = new Map<Element | null, string>();
+  const wayTo = (element: Element | null): string => {
+    const way =
+      ways.get(element) ?? (element ? `${wayTo(words.parentOf(element))} ${element.localName}` : "");
+    ways.set(element, way);
+    return way;
+  };
   /** The buttons and fields around a long list are for what has been chosen in it, wherever it has been scrolled to. */
-  const isOutsideOfRows = (element: Element) =>
-    element.matches("button, input, select, textarea, [role=button], [role=combobox]") &&
-    !element.closest("tr, li, [role=row], [role=listitem]");
+  const findAround = (usable: readonly Element[]) => {
+    const controls = usable.filter(
+      (element) => element.matches(CONTROL) && !element.closest("tr, [role=row]"),
+    );
+    const alike = Map.groupBy(controls, wayTo);
+    const around = controls.filter(
+      (element) => !isInView(element) && (alike.get(wayTo(element))?.length ?? 0) <= FEW,
+    );
+    return [...around.filter(isBelow), ...around].slice(0, MAX_AROUND);
+  };
+
   /**
    * What can be used at once, what else is seen, and then what comes below, in the same order: so a page that has been scrolled can
-   * be read on. Large tables, closed menus and the pictures on buttons would leave no reference for the fields and buttons around them.
-   * Many tables only look like a spreadsheet, so what can be used below them comes before their cells.
+   * be read on.
    */
   const readNext = (elements: Iterable<Element>) => {
-    const usable: Element[] = [];
-    const seen: Element[] = [];
-    const usableBelow: Element[] = [];
-    const cells: Element[] = [];
-    const below: Element[] = [];
-    const around = [...elements].filter((element) => isOutsideOfRows(element) && !isInView(element));
-    for (const element of elements) {
-      if (words.boxOf(element).bottom <= 0) continue;
-      const isSeen = isInView(element);
-      if (canBeUsed(element)) (isSeen ? usable : usableBelow).push(element);
-      else if (!isSeen) below.push(element);
-      else (isSheetCell(element) ? cells : seen).push(element);
-    }
-    // Where there are many, they are a list themselves.
-    const others = [
-      ...(around.length > MAX_AROUND ? [] : around),
-      ...seen,
-      ...usableBelow,
-      ...cells,
-      ...below,
+    const byUse = Map.groupBy(elements, (element) =>
+      isRepeat(element) ? "repeated" : canBeUsed(element) ? "usable" : "other",
+    );
+    const usable = byUse.get("usable") ?? [];
+    const others = byUse.get("other") ?? [];
+    const repeats = byUse.get("repeated") ?? [];
+    const atOnce = usable.filter(isInView);
+    const next = [
+      ...findAround(usable),
+      ...others.filter(isInView),
+      ...usable.filter(isBelow),
+      ...repeats.filter((element) => isInView(element) && element.textContent?.trim()),
+      ...repeats.filter(isInView),
+      ...[...others, ...repeats].filter(isBelow),
     ];
-    if (usable.length <= limits.maxRefs) return [...usable, ...others];
+    if (atOnce.length <= limits.maxRefs) return [...atOnce, ...next];
     // On some pages the engine takes long to say what lies on top, so it is asked only until there are enough.
     const reached: Element[] = [];
-    for (const element of usable) {
+    for (const element of atOnce) {
       if (reached.length < limits.maxRefs && isInReach(element)) reached.push(element);
     }
-    return [...reached, ...others];
+    return [...reached, ...next];
   };
 
   /** What a dialog opens, like the list of a field, may lie beside it. Only the engine's own dialogs keep the rest out of reach. */
