@@ -307,7 +307,16 @@ export interface LookTools extends OutlineTools, RowTools {
   readonly rememberTexts: typeof rememberTexts;
 }
 
+/** Elements by their place in the document, as long as that holds as many. */
+export interface HeardElements {
+  readonly count: number;
+  readonly places: readonly number[];
+}
+export declare function findHeard(): HeardElements;
+
 export interface FrameLimits {
+  /** Only of the main frame. */
+  readonly heard: HeardElements | null;
   readonly maxRefs: number;
   readonly maxNodes: number;
   readonly maxShadowRoots: number;

@@ -272,6 +272,22 @@ describe("an observation", () => {
     },
   );
 
+  it("names the cells of sheets that show by nothing that they can be pressed, the empty ones too", async () => {
+    const tab = await browser.open(`
+      <table><tr><td><td>Art<td>Biology<td>Chemistry<tr><td>1<td>Ann<td><td></table>
+      <table onmousedown="document.title = event.target.cellIndex">
+        <tr><td width="40"><tr><td><td>A<td>B<td>C<tr><td>1<td>Tent<td>&nbsp;<td>6</table>
+      <section><p>Rent</p><p>950</p></section>
+      <script>for (const each of document.querySelectorAll("section, p")) each.onclick = () => {}</script>`);
+    const { refs, text } = await tab.look("dom");
+    const marked = text.replace(/ e-\w+/g, " e");
+    expect(marked).toContain("row: 1 | Ann |");
+    expect(marked).toContain("row: 1 | e Tent | e  | e 6");
+    expect(marked).toMatch(/^clickable e: Rent\nclickable e: 950$/m);
+    await tab.act({ action: "click", ref: refs.find(({ name }) => name === "6")?.ref ?? "" });
+    expect(await tab.evaluate("document.title")).toBe("3");
+  });
+
   it("says whether a switch is on that hides its box altogether", async () => {
     const tab = await browser.open(`
       <style>input { display: none } i, label.day { cursor: pointer } i { display: inline-block; width: 45px; height: 24px }</style>

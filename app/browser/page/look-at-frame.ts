@@ -15,7 +15,7 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
   /** Newer code editors take their text through an element without width, and no attribute says that it can be written to. */
   const CODE = ".native-edit-context";
   const NATIVE = "a, button, input, textarea, select, summary, canvas, [contenteditable]";
-  const CONTROL = "button, input, select, textarea, [role=button], [role=combobox]";
+  const BUTTON_OR_FIELD = "button, input, select, textarea, [role=button], [role=combobox]";
   /** Other roles only say what something is, like the cell of a table or a picture on a button. */
   const WIDGET =
     /^(button|checkbox|combobox|link|menuitem\w*|option|radio|searchbox|slider|spinbutton|switch|tab|textbox|treeitem)$/;
@@ -50,15 +50,37 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
     const hand = handOf(element);
     return hand && hand !== handOf(words.parentOf(element));
   };
+  const everything = document.getElementsByTagName("*");
+  const isAsBefore = limits.heard?.count === everything.length;
+  const listening = isAsBefore ? limits.heard.places.flatMap((place) => everything[place] ?? []) : [];
+  /** The page listens there, and neither the mouse nor a control shows that it can be pressed. */
+  const heard = new Set(
+    listening.filter((element, index) => {
+      const next = listening[index + 1] ?? null;
+      const holdsNext = Reflect.apply(Node.prototype.contains, element, [next]);
+      if (holdsNext || element.closest("a, button") || element.querySelector(control)) return false;
+      return ![element, ...element.querySelectorAll("*")].some(handOf);
+    }),
+  );
+  const lettered = new Map<Element | null, boolean>();
+  /** Only spreadsheets call their columns so, beside an empty corner. Many listen to the mouse for the whole sheet. */
+  const hasLetteredColumns = (table: HTMLTableElement | null) => {
+    const isHead = ({ cells }: HTMLTableRowElement) =>
+      /^,A,B,C\b/.test([...cells].map((cell) => cell.textContent?.trim()).join());
+    if (!lettered.has(table)) lettered.set(table, [...(table?.rows ?? [])].slice(0, 2).some(isHead));
+    return lettered.get(table);
+  };
   /** In spreadsheets, the mouse selects cells in place of their words. In a text that is being written, one writes into them. */
   const isSheetCell = (element: Element) =>
     (handOf(element) === "cell" && bringsHand(element)) ||
+    heard.has(element) ||
     (element instanceof HTMLTableCellElement &&
       (element.isContentEditable ||
+        element.matches("td[tabindex]:not([role])") ||
         (element.matches("td:not([role])") &&
-          words.styleOf(element).userSelect === "none" &&
-          words.styleOf(document.body).userSelect !== "none") ||
-        element.matches("td[tabindex]:not([role])")));
+          ((element.previousElementSibling && hasLetteredColumns(element.closest("table"))) ||
+            (words.styleOf(element).userSelect === "none" &&
+              words.styleOf(document.body).userSelect !== "none")))));
   /** The days of some calendars show it only under the mouse. */
   const isDay = (element: Element) =>
     element.matches("[data-date], [data-timestamp]") && /^\s*\p{N}+\s*$/u.test(element.textContent ?? "");
@@ -181,7 +203,7 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
   /** The buttons and fields around a long list are for what has been chosen in it, wherever it has been scrolled to. */
   const findAround = (usable: readonly Element[]) => {
     const controls = usable.filter(
-      (element) => element.matches(CONTROL) && !element.closest("tr, [role=row]"),
+      (element) => element.matches(BUTTON_OR_FIELD) && !element.closest("tr, [role=row]"),
     );
     const alike = Map.groupBy(controls, wayTo);
     const around = controls.filter(

@@ -1,0 +1,14 @@
+import type { findHeard as FindHeard } from "../in-page.js";
+
+/**
+ * Where the page listens to clicks at the element itself, by place in the document. Some tables show by nothing else that their cells
+ * can be pressed. Only the page's own script world knows, so its answer is no more than a hint: the page may have changed what is asked.
+ */
+export const findHeard: typeof FindHeard = () => {
+  const all = document.getElementsByTagName("*");
+  const places: number[] = [];
+  for (let place = 0; place < all.length; place++) {
+    if ((all[place] as HTMLElement).onclick) places[places.length] = place;
+  }
+  return { count: all.length, places };
+};
