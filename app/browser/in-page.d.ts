@@ -366,6 +366,9 @@ export declare function middleWithin(
   place: PageElement,
 ): { readonly x: number; readonly y: number } | null;
 
+/** Calendars draw the lines of their hours over their days. */
+export declare function isSeenThrough(cell: PageElement): boolean;
+
 /** Where the element stands, however far the page is scrolled, once the page has shown what the mouse has done. */
 export declare function placeInPage(
   element: PageElement,

@@ -37,6 +37,7 @@ export * from "./page/remember-texts.ts";
 export * from "./page/replace-rich-text.ts";
 export * from "./page/row-texts.ts";
 export * from "./page/scroll-containers.ts";
+export * from "./page/seen-through.ts";
 export * from "./page/select-old-code.ts";
 export * from "./page/state-of-field.ts";
 export * from "./page/type-date-part.ts";

@@ -18,6 +18,8 @@ export interface Way {
    * columns may lie side by side. But it stays on what is small.
    */
   readonly past: Point;
+  /** Between the days of a calendar, a hand keeps the hour: it goes no further than it must. */
+  readonly keeps: { readonly x: boolean; readonly y: boolean };
 }
 
 export function pointOn({ right, down }: Way, { x, y }: Point, distance: number): Point {
@@ -25,25 +27,34 @@ export function pointOn({ right, down }: Way, { x, y }: Point, distance: number)
 }
 
 export async function wayBetween(one: ElementHandle | null, other: ElementHandle | null): Promise<Way> {
-  const [from, to] = [await one?.boundingBox(), await other?.boundingBox()];
-  if (!from || !to) return { right: 0, down: 0, length: 0, touch: 0, past: { x: 0, y: 0 } };
-  const right = to.x + to.width / 2 - from.x - from.width / 2;
-  const down = to.y + to.height / 2 - from.y - from.height / 2;
+  const nothing = { x: 0, y: 0, width: 0, height: 0 };
+  const [from, to] = [(await one?.boundingBox()) ?? nothing, (await other?.boundingBox()) ?? nothing];
+  const spansX = to.x < from.x && to.x + to.width > from.x + from.width;
+  const spansY = to.y < from.y && to.y + to.height > from.y + from.height;
+  const keeps = { x: spansX && !spansY, y: spansY && !spansX };
+  const right = keeps.x ? 0 : to.x + to.width / 2 - from.x - from.width / 2;
+  const down = keeps.y ? 0 : to.y + to.height / 2 - from.y - from.height / 2;
   const length = Math.hypot(right, down);
   const pastMiddle = (way: number, size: number) => Math.min(PAST_MIDDLE_PX, size / 4) * (way < 0 ? -1 : 1);
-  const past = { x: pastMiddle(right, to.width), y: pastMiddle(down, to.height) };
+  const past = {
+    x: keeps.x ? 0 : pastMiddle(right, to.width),
+    y: keeps.y ? 0 : pastMiddle(down, to.height),
+  };
   const widths = (from.width + to.width) / 2 / Math.abs(right);
   const heights = (from.height + to.height) / 2 / Math.abs(down);
   const touch = length && length * Math.min(widths, heights, 1);
-  return { right: right / (length || 1), down: down / (length || 1), length, touch, past };
+  return { right: right / (length || 1), down: down / (length || 1), length, touch, past, keeps };
 }
 
 /**
  * From where the two elements touch to the middle of `place`, and on to where that was before the page took hold: some lists know
  * their rows only from then.
  */
-export function lastSteps(way: Way, place: Point, hasMoved: Point): Point[] {
-  const end = { x: place.x + way.past.x, y: place.y + way.past.y };
+export function lastSteps(way: Way, start: Point, place: Point, hasMoved: Point): Point[] {
+  const end = {
+    x: way.keeps.x ? start.x : place.x + way.past.x,
+    y: way.keeps.y ? start.y : place.y + way.past.y,
+  };
   const steps = Array.from({ length: SLOW_STEPS + 1 }, (_, step) =>
     pointOn(way, end, -way.touch * (1 - step / SLOW_STEPS)),
   );
