@@ -11,7 +11,7 @@ export interface Way {
   readonly right: number;
   readonly down: number;
   readonly length: number;
-  /** How long before its end the two elements touch. */
+  /** How long before its end the two elements touch. Zero towards another column: one on the way there might take it. */
   readonly touch: number;
   /**
    * On the exact middle of a card, many boards put nothing before or after it. So the mouse leaves it in both directions: cards of two
@@ -40,9 +40,8 @@ export async function wayBetween(one: ElementHandle | null, other: ElementHandle
     x: keeps.x ? 0 : pastMiddle(right, to.width),
     y: keeps.y ? 0 : pastMiddle(down, to.height),
   };
-  const widths = (from.width + to.width) / 2 / Math.abs(right);
-  const heights = (from.height + to.height) / 2 / Math.abs(down);
-  const touch = length && length * Math.min(widths, heights, 1);
+  const isBelow = Math.abs(right) < to.width / 2;
+  const touch = isBelow ? Math.min(length, (from.height + to.height) / 2) : 0;
   return { right: right / (length || 1), down: down / (length || 1), length, touch, past, keeps };
 }
 
@@ -55,9 +54,9 @@ export function lastSteps(way: Way, start: Point, place: Point, hasMoved: Point)
     x: way.keeps.x ? start.x : place.x + way.past.x,
     y: way.keeps.y ? start.y : place.y + way.past.y,
   };
-  const steps = Array.from({ length: SLOW_STEPS + 1 }, (_, step) =>
-    pointOn(way, end, -way.touch * (1 - step / SLOW_STEPS)),
-  );
+  const count = way.touch > 0 ? SLOW_STEPS : 0;
+  const slow = Array.from({ length: count }, (_, step) => pointOn(way, end, way.touch * (step / count - 1)));
+  const steps = [...slow, end];
   const isStill = Math.hypot(hasMoved.x, hasMoved.y) < 1;
   return isStill ? steps : [...steps, { x: end.x - hasMoved.x, y: end.y - hasMoved.y }];
 }

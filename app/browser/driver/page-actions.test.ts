@@ -886,6 +886,59 @@ describe("an action", () => {
     expect(await tab.evaluate("gap.contains(card)")).toBe(true);
   });
 
+  it("drags a row down in a list that has measured its rows before the page moved them", async () => {
+    const tab = await browser.open(`<ul><li>One<li>Two<li>Three</ul><style>li { height: 40px }</style><script>
+      const rows = [...document.querySelectorAll("li")];
+      const middles = rows.map((row) => row.getBoundingClientRect().top + 20);
+      let held = null;
+      onmousedown = ({ target }) => { held = target; held.style.height = "20px"; };
+      onmousemove = ({ clientY }) => {
+        if (held) rows.forEach((row, at) => { if (row !== held && clientY > middles[at]) row.after(held); });
+      };
+      onmouseup = () => { held = null; };
+    </script>`);
+    const seen = await tab.look("dom");
+    await tab.act({ action: "drag", ref: seen.ref("One"), endRef: seen.ref("Two") });
+    expect(await tab.evaluate("document.querySelector('ul').innerText")).toBe("Two\nOne\nThree");
+  });
+
+  it("drags a high card no further than the list needs to make room", async () => {
+    const tab = await browser.open(`<div id="list"><p id="high">High<p>One<p>Two<p>Three</div>
+      <style>p { position: relative; height: 30px; margin: 0 } #high { height: 120px }</style><script>
+      const others = [...document.querySelectorAll("p")].slice(1);
+      const middles = others.map((row) => row.getBoundingClientRect().top + 15);
+      const { bottom } = high.getBoundingClientRect();
+      let start = null;
+      let passed = 0;
+      high.onmousedown = ({ clientY }) => { start = clientY; };
+      onmousemove = ({ clientY }) => {
+        if (start === null) return;
+        passed = middles.filter((middle) => middle < bottom + clientY - start).length;
+        others.forEach((row, at) => { row.style.top = at < passed ? "-120px" : "0"; });
+      };
+      onmouseup = () => { start = null; if (passed) others[passed - 1].after(high); };
+    </script>`);
+    const seen = await tab.look("dom");
+    await tab.act({ action: "drag", ref: seen.ref("High"), endRef: seen.ref("One") });
+    expect(await tab.evaluate("list.textContent.replace(/\\s+/g, ' ')")).toBe(
+      "One High Two Three".replaceAll(" ", ""),
+    );
+  });
+
+  it("keeps the hour of what it drags to another day, though the lines of the hours lie over the days", async () => {
+    const tab = await browser.open(`<style>
+        td { width: 100px; height: 400px } hr { position: absolute; top: 0; width: 300px; height: 400px; margin: 0; opacity: 0 }
+        #call { position: absolute; top: 60px; left: 10px; height: 40px; cursor: grab }
+      </style>
+      <table role="grid"><tr><td role="gridcell" aria-label="Monday"><td role="gridcell" aria-label="Tuesday"><td><hr></table>
+      <div id="call">Call</div><script>
+      call.onmousedown = () => { onmouseup = ({ clientX, clientY }) => { dropped = [clientX > 110, clientY]; }; };
+    </script>`);
+    const seen = await tab.look("dom");
+    await tab.act({ action: "drag", ref: seen.ref("Call"), endRef: seen.ref("Tuesday") });
+    expect(await tab.evaluate("dropped")).toEqual([true, 80]);
+  });
+
   it("drops what it drags past the middle, without a release on top", async () => {
     const tab = await browser.open(`
       <div id="a" draggable="true">Card</div><br><div id="b" style="height: 100px">Stack</div><script>
