@@ -366,6 +366,9 @@ export declare function middleWithin(
   place: PageElement,
 ): { readonly x: number; readonly y: number } | null;
 
+/** Only its heading names an empty column of a board. What is dragged there belongs below it. */
+export declare function emptyColumnOf(named: PageElement): PageElement | null;
+
 /** Calendars draw the lines of their hours over their days. */
 export declare function isSeenThrough(cell: PageElement): boolean;
 

@@ -925,6 +925,15 @@ describe("an action", () => {
     );
   });
 
+  it("drops a card into the empty column that only its heading names", async () => {
+    const tab =
+      await browser.open(`<p id="card">Card</p><h2>Done</h2><div id="done" style="height: 100px"></div>
+      <script>done.onmouseup = () => done.append(card)</script>`);
+    const seen = await tab.look("dom");
+    await tab.act({ action: "drag", ref: seen.ref("Card"), endRef: seen.ref("Done") });
+    expect(await tab.evaluate("done.contains(card)")).toBe(true);
+  });
+
   it("keeps the hour of what it drags to another day, though the lines of the hours lie over the days", async () => {
     const tab = await browser.open(`<style>
         td { width: 100px; height: 400px } hr { position: absolute; top: 0; width: 300px; height: 400px; margin: 0; opacity: 0 }
