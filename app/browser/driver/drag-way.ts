@@ -47,7 +47,7 @@ export async function wayBetween(one: ElementHandle | null, other: ElementHandle
 
 /**
  * From where the two elements touch to the middle of `place`, and on to where that was before the page took hold: some lists know
- * their rows only from then.
+ * their rows only from then, and others answer to a movement only with the next one.
  */
 export function lastSteps(way: Way, start: Point, place: Point, hasMoved: Point): Point[] {
   const end = {
@@ -56,7 +56,5 @@ export function lastSteps(way: Way, start: Point, place: Point, hasMoved: Point)
   };
   const count = way.touch > 0 ? SLOW_STEPS : 0;
   const slow = Array.from({ length: count }, (_, step) => pointOn(way, end, way.touch * (step / count - 1)));
-  const steps = [...slow, end];
-  const isStill = Math.hypot(hasMoved.x, hasMoved.y) < 1;
-  return isStill ? steps : [...steps, { x: end.x - hasMoved.x, y: end.y - hasMoved.y }];
+  return [...slow, end, { x: end.x - hasMoved.x, y: end.y - hasMoved.y }];
 }
