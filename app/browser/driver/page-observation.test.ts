@@ -350,7 +350,7 @@ describe("an observation", () => {
 
   it("says which sign is on a button without words, and no more than that", async () => {
     const signs: readonly (readonly [string, string])[] = [
-      [`<i class="fa fa-paper-plane"></i>`, " [icon: paper-plane]"],
+      [`<i class="fa fa-fw fa-paper-plane"></i>`, " [icon: paper-plane]"],
       [`<span class="button-icon pi pi-pencil"></span>&nbsp;`, " [icon: pencil]"],
       [`<svg width="9" height="9"><use href="#trash"/></svg>`, " [icon: trash]"],
       [`<img src="/images/delete.png?v=3" width="9" height="9">`, " [icon: delete]"],
@@ -361,10 +361,15 @@ describe("an observation", () => {
     ];
     const buttons = signs.map(([sign]) => `<button class="btn btn-sm">${sign}</button>`);
     const hint = `<button title="" data-original-title="Archive"><i class="fa fa-box"></i></button>`;
-    const tab = await browser.open([...buttons, hint].join(""));
+    const slider = `<div role="slider" aria-valuenow="18" tabindex="0" class="knob knob-lower">&nbsp;</div>`;
+    const tab = await browser.open([...buttons, hint, slider].join(""));
     const { refs, text } = await tab.look("dom");
     const told = signs.map(([, said]) => `button${said}`);
-    expect(text.replace(/ e-[0-9a-f]{4}\b/g, "").split("\n")).toEqual([...told, 'button "Archive"']);
+    expect(text.replace(/ e-[0-9a-f]{4}\b/g, "").split("\n")).toEqual([
+      ...told,
+      'button "Archive"',
+      "slider: 18",
+    ]);
     expect(refs.map(({ name }) => name)).toContain("Archive");
   });
 

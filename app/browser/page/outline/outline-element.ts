@@ -26,6 +26,8 @@ export const outlineElement: typeof OutlineElement = (words, marks, numberOf, ic
   };
   const MAX_CHOICES = 50;
   const CONTROL = "input, select, textarea";
+  /** Others have a value or a state, and are drawn for that. */
+  const SIGNED = /^(button|clickable|link|menuitem|tab)$/;
   /** One question in place of a dozen: most elements have none. */
   const MAY_HAVE_STATES =
     "input, select, textarea, summary, :disabled, :focus, [aria-checked], [aria-disabled], [aria-expanded], " +
@@ -194,8 +196,8 @@ export const outlineElement: typeof OutlineElement = (words, marks, numberOf, ic
     const label = words.labelOf(element) || words.squeeze(element.getAttribute("alt") || hint);
     // The browser's own fields, as for dates, don't show it.
     const format = !hint || role === "input" ? "" : formatOf(element, label);
-    const mayBeSign = marks.has(element) && (role === "button" || !element.matches(CONTROL));
-    const icon = mayBeSign && !label && !words.titleOf(element) && iconOf(element);
+    const icon =
+      SIGNED.test(role) && marks.has(element) && !label && !words.titleOf(element) && iconOf(element);
     const own = label ? ` ${JSON.stringify(label)}` : icon && ` [icon: ${icon}]`;
     const parts = [place && ` ${place}`, own, format];
     return [role, ...parts.filter(Boolean), ...statesOf(box ?? element)].join("");

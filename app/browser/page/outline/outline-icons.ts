@@ -10,7 +10,7 @@ export const outlineIcons: typeof OutlineIcons = (words) => {
   /** Some icons have no class for their font beside their own, or one that begins in another way. */
   const FONT = /^(fa|icon|el-icon|mce-i|ql|ri)-/;
   /** These tell how a button looks, and not what is on it. */
-  const STYLE = /^(btn|button|svg-inline-)-/;
+  const STYLE = /^(btn|button|svg-inline-)-|^fa-(fw|lg|\dx|solid|regular)$/;
 
   const fileOf = (address: string) =>
     /^data:/i.test(address) ? "" : (/([^/?#]+?)(\.\w+)?([?#].*)?$/.exec(address)?.[1] ?? "");
