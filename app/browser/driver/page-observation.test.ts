@@ -748,6 +748,11 @@ describe("an observation", () => {
   it.each([
     ["fades out", "transition: opacity 900ms", "setTimeout(() => modal.remove(), 900)"],
     ["stays in the document", "", "modal.style.pointerEvents = 'none'"],
+    [
+      "stays there at the end of an animation",
+      "",
+      "modal.style.pointerEvents = 'none'; modal.animate({ opacity: 0 }, { fill: 'forwards' })",
+    ],
   ])("shows the page behind a closed dialog that %s", async (_, style, end) => {
     const tab = await browser.open(`<button>New order</button>
       <div id="modal" style="position: fixed; inset: 0; ${style}">
@@ -774,6 +779,13 @@ describe("an observation", () => {
     await tab.act({ action: "click", ref: (await tab.look("dom")).ref("People") });
     await vi.waitUntil(() => tab.view.page.url.endsWith("/people"), 5000);
     expect((await tab.look("dom")).text).toBe("table: row: Ann");
+  });
+
+  it("tells of a dialog that was opened in a menu which has faded", async () => {
+    const tab = await browser.open(`<div id="menu" style="transition: opacity 90ms">
+      <button onclick="menu.style.opacity = 0; sure.showModal()">Delete</button><dialog id="sure">Sure?</dialog></div>`);
+    await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Delete") });
+    expect((await tab.look("dom")).text).toMatch(/^\[Active modal\]\ndialog.*: Sure\?/);
   });
 
   it("shows the rows that a filter leaves, which the page asks for only a while after the last key", async () => {

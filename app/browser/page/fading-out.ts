@@ -9,12 +9,12 @@ export const fadingOut: typeof FadingOut = async () => {
     if (playState !== "running" || !(effect instanceof KeyframeEffect)) return false;
     const { endTime, progress } = effect.getComputedTiming();
     const isEnding = progress != null && Number(endTime) - Number(currentTime) < MAX_MS;
-    return isEnding && effect.getKeyframes().at(-1)?.opacity === "0";
+    // The wave that a press draws on its button, or falling snow, tells the agent nothing.
+    const hasWords = () => /\p{L}/u.test(effect.target?.textContent ?? "");
+    return isEnding && effect.getKeyframes().at(-1)?.opacity === "0" && hasWords();
   };
-  for (;;) {
-    const fading = document.getAnimations().filter(isFadingOut);
-    if (!fading.length) return;
-    await Promise.allSettled(fading.map(({ finished }) => finished));
-    await new Promise((done) => setTimeout(done, REMOVAL_MS));
-  }
+  const fading = document.getAnimations().filter(isFadingOut);
+  if (!fading.length) return;
+  await Promise.allSettled(fading.map(({ finished }) => finished));
+  await new Promise((done) => setTimeout(done, REMOVAL_MS));
 };

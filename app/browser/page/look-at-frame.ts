@@ -295,11 +295,17 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
   const dialogs = document.querySelectorAll(
     "dialog:modal, [role=dialog][aria-modal=true], [role=alertdialog]",
   );
-  /** Some pages keep their closed dialogs, and only make them transparent. What is just fading in is there. */
+  const isFading = (element: Element) =>
+    element.getAnimations().some(({ playState }) => playState !== "finished");
+  /**
+   * Some pages keep their closed dialogs, and only make them transparent. What is just fading in is there, and so is what the browser
+   * shows above a menu that has gone.
+   */
   const isOpen = (dialog: Element) =>
     isVisible(dialog) &&
-    (dialog.checkVisibility({ opacityProperty: true }) ||
-      words.withAncestors(dialog).some((each) => each.getAnimations().length > 0));
+    (dialog.matches(":modal, :popover-open") ||
+      dialog.checkVisibility({ opacityProperty: true }) ||
+      words.withAncestors(dialog).some(isFading));
   const modal = [...dialogs].filter(isOpen).at(-1) ?? null;
   const found = collect(modal ?? document);
   const clickable = new Set([...found.clickable, ...(modal ? collectBeside(modal) : [])]);
