@@ -328,6 +328,8 @@ export interface FrameLimits {
 export interface FrameLook {
   /** The document isn't there yet as a whole, or has yet to fill its page. */
   readonly isComing: boolean;
+  /** The new document shows that it is busy. */
+  readonly hasWheel: boolean;
   readonly text: string;
   readonly isModal: boolean;
   readonly truncated: boolean;

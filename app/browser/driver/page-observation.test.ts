@@ -788,6 +788,20 @@ describe("an observation", () => {
     expect((await tab.look("dom")).text).toMatch(/^\[Active modal\]\ndialog.*: Sure\?/);
   });
 
+  it("doesn't take a page for unfinished because something in it turns for ever", async () => {
+    browser.pages.set(
+      "/jobs",
+      `<!doctype html><style>
+        @keyframes spin { to { rotate: 1turn } }
+        i { display: block; width: 9px; height: 9px; animation: spin 1s infinite }
+      </style><i></i>Job 12 runs`,
+    );
+    const tab = await browser.open(`<a href="/jobs">Jobs</a>`);
+    await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Jobs") });
+    await vi.waitUntil(() => tab.view.page.url.endsWith("/jobs"), 5000);
+    expect((await tab.look("dom")).text).toBe("Job 12 runs");
+  });
+
   it("shows the rows that a filter leaves, which the page asks for only a while after the last key", async () => {
     const tab = await browser.open(`<input placeholder="Find people"><p>Ann, Ben</p><script>
       let timer;

@@ -364,7 +364,9 @@ async function takeSnapshot(driver: DriverState, generation: number): Promise<Br
     }
     const { descriptions, isModal, text } = look;
     const isMain = frame === driver.page?.mainFrame();
-    if (isMain) driver.isComing = look.isComing || driver.transport?.isLeaving === true || isFetching(driver);
+    if (isMain) {
+      driver.isComing = look.isComing || driver.transport?.isLeaving === true || isFetching(driver, look);
+    }
     if (isMain && driver.isComing) texts.push(COMING);
     const url = isMain ? null : (frame.url() || "about:blank").slice(0, MAX_FRAME_ADDRESS_LENGTH);
     const later = frames.slice(place + 1).reduce((sum, one) => sum + one.look.descriptions.length, 0);
@@ -398,9 +400,10 @@ async function takeSnapshot(driver: DriverState, generation: number): Promise<Br
   };
 }
 
-/** The document has just come, and asks for what it will show. */
-function isFetching({ clock, documentAt, transport }: DriverState): boolean {
-  return clock.monotonic() < documentAt + ANSWERS_MS && transport?.answers.areOpen === true;
+/** The document asks for what it will show: it has just come, or says so. Some wheels turn for ever, as beside a task that runs. */
+function isFetching({ clock, documentAt, transport }: DriverState, { hasWheel }: FrameLook): boolean {
+  const isNew = clock.monotonic() < documentAt + ANSWERS_MS;
+  return (isNew || hasWheel) && transport?.answers.areOpen === true;
 }
 
 const HEARD = { expression: callInPage(findHeard), returnByValue: true };
