@@ -187,11 +187,12 @@ describe("an observation", () => {
     expect((await tab.look("dom")).text).toMatch(/textbox e-\w+ \[focused\]: Dear Ann$/);
   });
 
-  it("tells a sorted table as it is seen, and why the browser refuses a form", async () => {
+  it("tells a sorted table as it is seen, and which fields are refused", async () => {
     const tab = await browser.open(`<div role="table">
         <div role="row" aria-rowindex="1"><i role="columnheader" aria-sort="ascending">Price</i></div>
         <div role="row" aria-rowindex="3">9</div><p>Nine</p><div role="row" aria-rowindex="2">5</div></div>
-      <form><input pattern="[A-Z]+-[0-9]+" title="Like AB-12" aria-label="Number" value="x"><button>Send</button></form>`);
+      <form><input pattern="[A-Z]+-[0-9]+" title="Like AB-12" aria-label="Number" value="x"><button>Send</button></form>
+      <input class="is-invalid" aria-label="Name" value="A,">`);
     await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Send") });
     const { text } = await tab.look("dom");
     expect(text.replace(/ e-[0-9a-f]{4}\b/g, "").split("\n")).toEqual([
@@ -202,6 +203,7 @@ describe("an observation", () => {
       "  Nine",
       expect.stringMatching(/^textbox "Number" \[invalid: .+ Like AB-12\] \[focused\]: x$/),
       "button: Send",
+      'textbox "Name" [invalid]: A,',
     ]);
   });
 

@@ -84,7 +84,8 @@ export const outlineElement: typeof OutlineElement = (words, marks, numberOf, ic
     const is = (name: string) => element.getAttribute(`aria-${name}`);
     const isTicked = element instanceof HTMLInputElement && /^(checkbox|radio)$/.test(element.type);
     const sort = is("sort");
-    const isInvalid = is("invalid") && is("invalid") !== "false";
+    // Many pages only draw a red line around the field.
+    const isInvalid = (is("invalid") && is("invalid") !== "false") || element.matches(".is-invalid");
     // The browser has refused the form, and shows why beside the field.
     const complaint = element.matches(":focus:user-invalid") && complaintOf(element as HTMLInputElement);
     const states = [
