@@ -431,8 +431,27 @@ describe("an action", () => {
     expect(await tab.evaluate(`[saved, chat.textContent, ...${shown}]`)).toEqual([lines, text, lines, lines]);
   });
 
+  it("loses nothing of a long text where each paragraph becomes a field of its own", async () => {
+    const tab = await browser.open(`
+      <p contenteditable role="textbox" aria-label="Paragraph"></p><script>
+        document.querySelector("p").onpaste = (event) => {
+          event.preventDefault();
+          const [first, ...others] = event.clipboardData.getData("text/plain").split(/\\n+/);
+          event.target.textContent = first;
+          const make = (text) => Object.assign(document.createElement("p"), { contentEditable: true, textContent: text });
+          event.target.after(...others.map(make));
+        };
+      </script>`);
+    const lines = ["First", "Second", "Third"].map((line) => line.padEnd(600, "."));
+    const ref = (await tab.look("dom")).ref("Paragraph");
+    await tab.act({ action: "fill", ref, text: lines.join("\n\n") });
+    expect(await tab.evaluate("[...document.querySelectorAll('p')].map((each) => each.textContent)")).toEqual(
+      lines,
+    );
+  });
+
   it("changes only the words of a text that are new, and keeps its paragraphs apart", async () => {
-    const text = `<h2>Open day</h2><p>The <b>price</b> is 40 euros.</p><p>See <a href="/map">our map</a>, too.</p>`;
+    const text = `<h2>Open day</h2><p>The <b>price</b> is 40 euros, a tour 40.</p><p>See <a href="/map">our map</a>, too.</p>`;
     const tab = await browser.open(`
       <div contenteditable role="textbox" aria-label="Post" id="post">${text}</div>
       <div contenteditable role="textbox" aria-label="Markdown" id="markdown"><p>One</p><p>Two</p></div><script>
@@ -444,10 +463,14 @@ describe("an action", () => {
       </script>`);
     const seen = await tab.look("dom");
     const fill = (name: string, text: string) => tab.act({ action: "fill", ref: seen.ref(name), text });
-    await fill("Post", "Open day\nThe price is 45 euros.\n\nSee our plan, too.");
+    await fill("Post", "Open day\nThe cost is 40 euros, a tour 45.\n\nSee our new map.");
     await fill("Markdown", "One\nTwo\nThree");
     expect(await tab.evaluate("[post.innerHTML, markdown.innerHTML]")).toEqual([
-      text.replace("40", "45").replace("our map", "our plan"),
+      text
+        .replace("price", "cost")
+        .replace("tour 40", "tour 45")
+        .replace("our map", "our new map")
+        .replace(", too", ""),
       "<p>One</p><p>Two</p><p>Three</p>",
     ]);
   });

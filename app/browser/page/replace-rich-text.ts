@@ -15,15 +15,6 @@ export const replaceRichText: typeof ReplaceRichText = async (editor, text) => {
     return false;
   };
 
-  /** Answers whether the editor leaves the selection to the browser. */
-  const pressBackspace = () => {
-    editor.focus();
-    const key = { key: "Backspace", code: "Backspace", keyCode: 8 };
-    return (
-      editor.dispatchEvent(new KeyboardEvent("keydown", { ...event, ...key })) &&
-      editor.dispatchEvent(new InputEvent("beforeinput", { ...event, inputType: "deleteContentBackward" }))
-    );
-  };
   const isPart = editor.parentElement?.isContentEditable;
   const empty = async () => {
     for (let tries = 0; tries < 3 && hasText(); tries++) {
@@ -32,7 +23,12 @@ export const replaceRichText: typeof ReplaceRichText = async (editor, text) => {
       if (isPart) getSelection()?.selectAllChildren(editor);
       else document.execCommand("selectAll");
       await settle(120);
-      if (pressBackspace()) document.execCommand("delete");
+      editor.focus();
+      const key = { key: "Backspace", code: "Backspace", keyCode: 8 };
+      const isLeft =
+        editor.dispatchEvent(new KeyboardEvent("keydown", { ...event, ...key })) &&
+        editor.dispatchEvent(new InputEvent("beforeinput", { ...event, inputType: "deleteContentBackward" }));
+      if (isLeft) document.execCommand("delete");
       await settle(50);
     }
     if (!isPart) return;
@@ -56,100 +52,144 @@ export const replaceRichText: typeof ReplaceRichText = async (editor, text) => {
   const linesOf = (words: string) =>
     words
       .replaceAll("\u00a0", " ")
+      .replace(/[\u200b\u2060\ufeff]/g, "")
       .split("\n")
       .map((line) => line.trimEnd())
       .filter(Boolean);
-  /** The range of words that stand in one piece, without a link or another format inside of them. */
-  const findWords = (before: string, words: string) => {
-    let left = before.replace(/[\s\u200b]/g, "").length;
-    const texts = document.createTreeWalker(editor, NodeFilter.SHOW_TEXT);
-    while (texts.nextNode()) {
-      const node = texts.currentNode as Text;
-      for (let at = 0; at < node.length; at++) {
-        if (/[\s\u200b]/.test(node.data.charAt(at)) || left-- > 0) continue;
-        const isFound = node.data.slice(at, at + words.length).replaceAll("\u00a0", " ") === words;
-        return isFound && node.parentElement?.isContentEditable ? { node, start: at } : null;
-      }
-    }
-    return null;
-  };
+  // biome-ignore lint/performance/useDomNodeTextContent: only what is rendered has lines.
+  const shownLines = () => linesOf(editor.innerText);
   /** The lines stand in one paragraph. */
   const hasBreaks = () =>
     [...editor.querySelectorAll("br")].some((each) => each.previousSibling && each.nextSibling);
-  /** What differs between two lines that begin or end alike. It begins and ends with a word, as editors drop spaces. */
-  const findChange = (old: string, line: string) => {
-    const [was, is] = [old.split(" "), line.split(" ")];
+  const paragraphsOf = (words: string) => String(words.split(/\n\s*\n/).map((each) => linesOf(each).length));
+  /** Paragraphs are wanted where there are only lines. */
+  const hasJoined = () =>
+    // biome-ignore lint/performance/useDomNodeTextContent: only what is rendered has lines.
+    text.includes("\n\n") && hasBreaks() && paragraphsOf(text) !== paragraphsOf(editor.innerText);
+
+  type Place = { readonly node: Text; readonly at: number };
+  /** Where each letter of the lines stands. Null if the editor holds other letters than it shows. */
+  const findLetters = (lines: readonly string[]) => {
+    const places: Place[] = [];
+    const texts = document.createTreeWalker(editor, NodeFilter.SHOW_TEXT);
+    while (texts.nextNode()) {
+      const node = texts.currentNode as Text;
+      for (let at = 0; at < node.length; at++) places.push({ node, at });
+    }
+    const isBlank = (letter = "") => /[\s\u200b\u2060]/.test(letter);
+    const letterAt = (place: Place | undefined) => place?.node.data.charAt(place.at);
+    let next = 0;
+    let isSame = true;
+    const found = lines.map((line) =>
+      line.split("").map((letter) => {
+        // Cells of a table are shown with a blank between them that stands nowhere.
+        if (isBlank(letter)) return isBlank(letterAt(places[next])) ? places[next++] : undefined;
+        while (isBlank(letterAt(places[next]))) next++;
+        isSame &&= letterAt(places[next]) === letter;
+        return places[next++];
+      }),
+    );
+    return isSame ? found : null;
+  };
+  /** What differs between two lines, if it stands in one piece, without a link or another format inside of it. */
+  const findChange = (old: string, line: string, places: readonly (Place | undefined)[]) => {
+    const [was, is] = [[...old], [...line]];
     const least = Math.min(was.length, is.length);
     let start = 0;
     while (start < least && was[start] === is[start]) start++;
     let end = 0;
     while (end < least - start && was.at(-1 - end) === is.at(-1 - end)) end++;
-    if (start + end === 0) return null;
-    if (start + end === least) start > 0 ? start-- : end--;
-    const [from = "", to = ""] = [was, is].map((words) => words.slice(start, words.length - end).join(" "));
-    // A comma may stand outside of the link or the bold word before it.
-    const [comma = ""] = /(?<=[\p{L}\p{N}])\p{P}*$/u.exec(from) ?? [];
-    const rest = to.endsWith(comma) ? comma.length : 0;
-    const before = was.slice(0, start).join("");
-    return { before, from: from.slice(0, from.length - rest), to: to.slice(0, to.length - rest) };
+    // Words that are only added or removed take the letter beside them along, so that there is something to write over, and to write.
+    const sides = [
+      [start - 1, end],
+      [start, end - 1],
+    ];
+    if (is[start] === " ") sides.reverse();
+    for (const [first = 0, last = 0] of start + end < least ? [[start, end]] : sides) {
+      if (first < 0 || last < 0) continue;
+      const [from = "", to = ""] = [was, is].map((each) => each.slice(first, each.length - last).join(""));
+      const at = was.slice(0, first).join("").length;
+      const range = places.slice(at, at + from.length);
+      const node = range[0]?.node;
+      if (!node?.parentElement?.isContentEditable || range.some((place) => place?.node !== node)) continue;
+      return { at, range, to };
+    }
+    return null;
+  };
+  /** The old line with only the first of all changes, up to the next word or sign that both lines have. */
+  const firstChange = (old: string, line: string) => {
+    const [was = [], is = []] = [old, line].map((each) => each.match(/[\p{L}\p{M}\p{N}]+|./gu) ?? []);
+    const start = is.findIndex((word, each) => word !== was[each]);
+    for (let size = 1; start >= 0 && size < 40; size++) {
+      for (let skipped = 0; skipped <= size; skipped++) {
+        const [left, right] = [start + skipped, start + size - skipped];
+        if (was[left] && was[left] === is[right]) return [...is.slice(0, right), ...was.slice(left)].join("");
+      }
+    }
+    return line;
   };
   /** A hand that changes a few words leaves links, pictures and headings as they are. */
   const correct = async () => {
     const lines = linesOf(text);
-    // biome-ignore lint/performance/useDomNodeTextContent: only what is rendered has lines.
-    const shownLines = () => linesOf(editor.innerText);
-    const old = shownLines();
-    // Paragraphs are wanted where there are only lines.
-    if (old.length !== lines.length || (text.includes("\n\n") && hasBreaks())) return false;
-    for (const [index, line] of lines.entries()) {
-      if (line === old[index]) continue;
-      const change = findChange(old[index] ?? "", line);
-      // In editors that read Markdown, this is more than a word.
-      if (!change || /[#*_`~|<>[\]]|^([-+]|\d+\.) /.test(change.to)) return false;
-      const { before, from, to } = change;
-      const place = findWords(lines.slice(0, index).join("") + before, from);
-      if (!place) return false;
-      getSelection()?.setBaseAndExtent(place.node, place.start, place.node, place.start + from.length);
+    const oldWords = shownLines().join(" ").split(" ");
+    const words = lines.join(" ").split(" ");
+    if (words.filter((word) => oldWords.includes(word)).length < words.length / 2 || hasJoined())
+      return false;
+    for (let changes = 0; changes < 20; changes++) {
+      const shown = shownLines();
+      if (shown.length !== lines.length) return false;
+      const index = lines.findIndex((line, each) => line !== shown[each]);
+      if (index < 0) return true;
+      const places = findLetters(shown)?.[index];
+      const [old = "", line = ""] = [shown[index], lines[index]];
+      const change =
+        places && (findChange(old, line, places) ?? findChange(old, firstChange(old, line), places));
+      // In editors that read Markdown or open lists, this is more than a word.
+      if (!change || /[#*_`~|<>[\]]|^([-+]|\d+\.) |(^|\s)[@/:]/.test(change.to)) return false;
+      const { at, range, to } = change;
+      const [first, last] = [range[0], range.at(-1)];
+      if (!first || !last) return false;
+      const selection = getSelection();
+      selection?.setBaseAndExtent(first.node, first.at, last.node, last.at + 1);
       await settle(120);
-      const isLeft = pressBackspace();
+      // The user may have clicked elsewhere.
+      if (!selection?.rangeCount || !editor.contains(selection.anchorNode)) return false;
+      editor.focus();
+      const targetRanges = [new StaticRange(selection.getRangeAt(0))];
+      const input = { ...event, inputType: "insertText", data: to, targetRanges };
+      if (editor.dispatchEvent(new InputEvent("beforeinput", input)))
+        document.execCommand("insertText", false, to);
+      const aim = old.slice(0, at) + to + old.slice(at + range.length);
+      for (let tries = 0; tries < 6 && shownLines()[index] !== aim; tries++) await settle(50);
+      // Some editors draw their own text again.
       await settle(50);
-      // The browser would delete the format and a space with the words. So it writes over them.
-      if (isLeft && !getSelection()?.isCollapsed) document.execCommand("insertText", false, to);
-      else paste(to);
-      for (let tries = 0; tries < 6 && shownLines()[index] !== line; tries++) await settle(50);
+      if (shownLines()[index] !== aim) return false;
     }
-    // Some editors draw their own text again.
-    await settle(50);
-    return shownLines().join("\n") === lines.join("\n");
-  };
-
-  const lettersOf = (words = "") => words.replace(/[^\p{L}\p{N}]/gu, "");
-  /** The editor has dropped the break before a part, as those do that read each paste as Markdown. */
-  const hasJoined = (parts: readonly string[]) => {
-    // biome-ignore lint/performance/useDomNodeTextContent: only what is rendered has lines.
-    const lines = editor.innerText.split("\n").map(lettersOf);
-    return parts.slice(1).some((part, index) => {
-      const end = lettersOf(parts[index]?.split("\n").findLast(lettersOf));
-      const start = lettersOf(part.split("\n").find(lettersOf));
-      return end && start && lines.some((line) => line.includes(end + start));
-    });
+    return false;
   };
 
   // The user may click into another field at any time. So each step brings the focus back, and is done before the next click.
   editor.focus();
   await settle(50);
   if (await correct()) return true;
-  // biome-ignore lint/performance/useDomNodeTextContent: only what is rendered has lines.
-  const hadParagraphs = linesOf(editor.innerText).length > 1 && !hasBreaks();
+  const hadParagraphs = shownLines().length > 1 && !hasBreaks();
   await empty();
-  // Chats attach a long text as a file.
-  const parts = text.replaceAll("\r", "").match(/[\s\S]{1,1000}(?=\n|$)|.+/g) ?? [];
+  // Chats attach a long text as a file. So it comes in parts, with the line breaks at their ends, where most editors take them as they are.
+  // But where each paragraph is a field of its own, the next part would come into the first one.
+  const isParagraph = editor.matches("p, h1, h2, h3, h4, h5, h6, li, .codex-editor *");
+  const parts = isParagraph
+    ? [text]
+    : (text.replaceAll("\r", "").match(/[\s\S]{1,1000}$|[\s\S]{0,999}\n+|.+\n*/g) ?? []);
   for (const part of parts) paste(part);
   const mayBeJoined = hadParagraphs && /\S\n\S/.test(text) && !text.includes("\n\n");
   if (parts.length < 2 && !mayBeJoined) return true;
   await settle(50);
   const isOne = mayBeJoined && hasBreaks();
-  if (!isOne && !hasJoined(parts)) return true;
+  // Editors that read each part as Markdown join them.
+  const lines = linesOf(text);
+  const shown = shownLines();
+  const isWhole = shown.length >= lines.length || !shown.at(-1)?.endsWith(lines.at(-1) ?? "");
+  if (!isOne && !hasJoined() && isWhole) return true;
   await empty();
   paste(isOne ? text.replaceAll("\n", "\n\n") : text);
   return true;
