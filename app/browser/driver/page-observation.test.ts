@@ -352,13 +352,18 @@ describe("an observation", () => {
 
   it("says which sign is on a button without words, and no more than that", async () => {
     const signs: readonly (readonly [string, string])[] = [
-      [`<i class="fa fa-fw fa-paper-plane"></i>`, " [icon: paper-plane]"],
+      [`<i class="fa fa-fw fa-paper-plane" aria-hidden="true">\uf1d8</i>`, " [icon: paper-plane]"],
       [`<span class="button-icon pi pi-pencil"></span>&nbsp;`, " [icon: pencil]"],
       [`<svg width="9" height="9"><use href="#trash"/></svg>`, " [icon: trash]"],
       [`<img src="/images/delete.png?v=3" width="9" height="9">`, " [icon: delete]"],
       [`<b style="background-image: url(/go-next.svg)"></b>`, " [icon: go-next]"],
       [`<i class="fa fa-x]:\u00a0Free\u00a0[y"></i>`, " [icon: x Free y]"],
-      [`<svg class="h-5 w-5" width="9" height="9"></svg>`, ""],
+      [
+        `<my-icon role="img" class="my-icon my-icon-big" aria-hidden="true">delete_all</my-icon>`,
+        " [icon: delete_all]",
+      ],
+      [`<svg role="img" aria-hidden="true" data-icon="lock" width="9" height="9"></svg>`, " [icon: lock]"],
+      [`<svg class="h-5 sign sign--on" width="9" height="9"></svg>`, ""],
       [`<i class="fa fa-plus"></i>Add`, ": Add"],
     ];
     const buttons = signs.map(([sign]) => `<button class="btn btn-sm">${sign}</button>`);
