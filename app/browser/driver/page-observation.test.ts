@@ -380,6 +380,17 @@ describe("an observation", () => {
     expect(refs.map(({ name }) => name)).toContain("Archive");
   });
 
+  it("names the signs in a row that do something else than the row", async () => {
+    const sign = (rest: string) => `<i role="img" aria-hidden="true" ${rest}</i>`;
+    const tab = await browser.open(`<div style="cursor: pointer" onclick="document.title = 'row'">
+      ${sign(">web")} Cold store
+      ${sign(`aria-haspopup="menu" onmouseup="this.textContent = 'open'">more_vert`)}</div>`);
+    const seen = await tab.look("dom");
+    expect(seen.text.replace(/ e-[0-9a-f]{4}\b/g, "")).toBe("clickable: Cold store [img: more_vert]");
+    await tab.act({ action: "click", ref: seen.ref("more_vert") });
+    expect(await tab.evaluate("document.querySelectorAll('i')[1].textContent")).toBe("open");
+  });
+
   it("reads what components hide, the values of sliders, and the titles of icons", async () => {
     const tab = await browser.open(`
       <my-field><label>City <input></label></my-field>

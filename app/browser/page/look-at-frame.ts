@@ -84,10 +84,14 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
   /** The days of some calendars show it only under the mouse. */
   const isDay = (element: Element) =>
     element.matches("[data-date], [data-timestamp]") && /^\s*\p{N}+\s*$/u.test(element.textContent ?? "");
+  /** A sign in a row or heading that is pressed as well: it opens a menu, or has a hint of its own. */
+  const isSign = (element: Element) =>
+    element.matches("[role=img]:is([aria-haspopup], [aria-describedby])") && handOf(element) === "pointer";
   const isClickable = (element: Element) =>
     element !== document.body &&
     (element.matches("[tabindex], [draggable=true], [onclick]") ||
       bringsHand(element) ||
+      isSign(element) ||
       isDay(element) ||
       isSheetCell(element));
 
@@ -170,6 +174,7 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
   const canBeUsed = (element: Element) =>
     (element.matches(`${NATIVE}, :not([role])`) && !isSheetCell(element)) ||
     WIDGET.test(words.roleOf(element)) ||
+    isSign(element) ||
     (bringsHand(element) && handOf(element) !== "cell");
 
   const isAtMiddleOf = (inner: Element, element: Element) => {

@@ -4,6 +4,8 @@ import type { outlineSilence as OutlineSilence } from "../../in-page.js";
 export const outlineSilence: typeof OutlineSilence = (words) => {
   const SILENT = /^(script|style|template|noscript|head|object|embed)$/;
   const CODE = ".monaco-editor .view-lines";
+  /** Icon fonts hide their signs, also those that can be pressed. */
+  const SIGN = "[role=img]:is([aria-haspopup], [aria-describedby])";
 
   /** Some older dialogs go on saying that they are hidden while they lie over the page. */
   const isOpenDialog = (element: Element) => {
@@ -15,7 +17,7 @@ export const outlineSilence: typeof OutlineSilence = (words) => {
   };
   /** In prices, a comma may be hidden from those who hear the whole price elsewhere, and in code editors all that is written. */
   const isSeenAllTheSame = (element: Element) =>
-    element.matches(CODE) || /^[.,]$/.test(element.textContent ?? "") || isOpenDialog(element);
+    element.matches(`${CODE}, ${SIGN}`) || /^[.,]$/.test(element.textContent ?? "") || isOpenDialog(element);
 
   return {
     isSilent: (element) =>
