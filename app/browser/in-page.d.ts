@@ -368,13 +368,13 @@ export declare function middleWithin(
   place: PageElement,
 ): { readonly x: number; readonly y: number } | null;
 
-/** Only its heading names an empty column of a board. What is dragged there belongs below it. */
-export declare function emptyColumnOf(named: PageElement): PageElement | null;
+/** Only its heading names an empty column of a board. What is dragged there from a column like it belongs below the heading. */
+export declare function emptyColumnOf(named: PageElement, card: PageElement): PageElement | null;
 
 /** Calendars draw the lines of their hours over their days. */
 export declare function isSeenThrough(cell: PageElement): boolean;
 
-/** Where the element stands, however far the page is scrolled, once the page has shown what the mouse has done. */
+/** Where the element comes to rest after what the mouse has done, however far the page is scrolled. */
 export declare function placeInPage(
   element: PageElement,
 ): Promise<{ readonly x: number; readonly y: number }>;

@@ -11,7 +11,10 @@ export interface Way {
   readonly right: number;
   readonly down: number;
   readonly length: number;
-  /** How long before its end the two elements touch. Zero towards another column: one on the way there might take it. */
+  /**
+   * How long before its end the two elements touch. Zero towards another column: one on the way there might take it. And zero where the
+   * browser itself drags: only what is under the mouse counts there.
+   */
   readonly touch: number;
   /**
    * On the exact middle of a card, many boards put nothing before or after it. So the mouse leaves it in both directions: cards of two
@@ -29,9 +32,10 @@ export function pointOn({ right, down }: Way, { x, y }: Point, distance: number)
 export async function wayBetween(one: ElementHandle | null, other: ElementHandle | null): Promise<Way> {
   const nothing = { x: 0, y: 0, width: 0, height: 0 };
   const [from, to] = [(await one?.boundingBox()) ?? nothing, (await other?.boundingBox()) ?? nothing];
+  const isDay = (await other?.getAttribute("role")) === "gridcell";
   const spansX = to.x < from.x && to.x + to.width > from.x + from.width;
   const spansY = to.y < from.y && to.y + to.height > from.y + from.height;
-  const keeps = { x: spansX && !spansY, y: spansY && !spansX };
+  const keeps = { x: isDay && spansX && !spansY, y: isDay && spansY && !spansX };
   const right = keeps.x ? 0 : to.x + to.width / 2 - from.x - from.width / 2;
   const down = keeps.y ? 0 : to.y + to.height / 2 - from.y - from.height / 2;
   const length = Math.hypot(right, down);
@@ -41,7 +45,8 @@ export async function wayBetween(one: ElementHandle | null, other: ElementHandle
     y: keeps.y ? 0 : pastMiddle(down, to.height),
   };
   const isBelow = Math.abs(right) < to.width / 2;
-  const touch = isBelow ? Math.min(length, (from.height + to.height) / 2) : 0;
+  const isNative = await one?.$("xpath=ancestor-or-self::*[@draggable='true']");
+  const touch = isBelow && !isNative ? Math.min(length, (from.height + to.height) / 2) : 0;
   return { right: right / (length || 1), down: down / (length || 1), length, touch, past, keeps };
 }
 
@@ -54,7 +59,9 @@ export function lastSteps(way: Way, start: Point, place: Point, hasMoved: Point)
     x: way.keeps.x ? start.x : place.x + way.past.x,
     y: way.keeps.y ? start.y : place.y + way.past.y,
   };
-  const count = way.touch > 0 ? SLOW_STEPS : 0;
-  const slow = Array.from({ length: count }, (_, step) => pointOn(way, end, way.touch * (step / count - 1)));
+  if (way.touch === 0) return [end, end];
+  const slow = Array.from({ length: SLOW_STEPS }, (_, step) =>
+    pointOn(way, end, way.touch * (step / SLOW_STEPS - 1)),
+  );
   return [...slow, end, { x: end.x - hasMoved.x, y: end.y - hasMoved.y }];
 }

@@ -950,13 +950,39 @@ describe("an action", () => {
     );
   });
 
-  it("drops a card into the empty column that only its heading names", async () => {
-    const tab =
-      await browser.open(`<p id="card">Card</p><h2>Done</h2><div id="done" style="height: 100px"></div>
-      <script>done.onmouseup = () => done.append(card)</script>`);
+  it.each([
+    ["into the empty column that only its heading names", "Done", "done"],
+    ["onto a heading before a picture", "Trip", "trip"],
+  ])("drops a card %s", async (_, named, dropped) => {
+    const tab = await browser.open(`<style>div, img { display: block; width: 200px; height: 60px }</style>
+      <h2>To do</h2><div><p>Card</div><h2>Done</h2><div id="done"></div><h2 id="trip">Trip</h2><img id="picture">
+      <script>onmouseup = ({ target }) => { dropped = target.id; }</script>`);
     const seen = await tab.look("dom");
-    await tab.act({ action: "drag", ref: seen.ref("Card"), endRef: seen.ref("Done") });
-    expect(await tab.evaluate("done.contains(card)")).toBe(true);
+    await tab.act({ action: "drag", ref: seen.ref("Card"), endRef: seen.ref(named) });
+    expect(await tab.evaluate("dropped")).toBe(dropped);
+  });
+
+  it("drops a mail into its folder, though the list closes the gap above", async () => {
+    const tab =
+      await browser.open(`<style>div { height: 24px; cursor: pointer } #mail { height: 60px; transition: height 0.2s }</style>
+      <div id="mail" draggable="true">Mail</div><div>One</div><div>Two</div><div>Three</div><div>Four</div><div>Five</div><script>
+      mail.ondragstart = () => setTimeout(() => { mail.style.height = 0; });
+      ondragover = (event) => event.preventDefault();
+      ondrop = ({ target }) => { dropped = target.textContent; };
+    </script>`);
+    const seen = await tab.look("dom");
+    await tab.act({ action: "drag", ref: seen.ref("Mail"), endRef: seen.ref("Three") });
+    expect(await tab.evaluate("dropped")).toBe("Three");
+  });
+
+  it("drops a part from the palette in the middle of the drawing, and not on its toolbar", async () => {
+    const tab = await browser.open(`<div id="part" style="width: 100px; cursor: grab">Part</div>
+      <div id="sheet" role="application" aria-label="Sheet" tabindex="0" style="position: absolute; left: 150px; top: 0; width: 400px; height: 400px">
+        <div id="toolbar" style="height: 40px"></div></div>
+      <script>onmouseup = ({ target }) => { dropped = target.id; }</script>`);
+    const seen = await tab.look("dom");
+    await tab.act({ action: "drag", ref: seen.ref("Part"), endRef: seen.ref("Sheet") });
+    expect(await tab.evaluate("dropped")).toBe("sheet");
   });
 
   it("keeps the hour of what it drags to another day, though the lines of the hours lie over the days", async () => {

@@ -1,9 +1,11 @@
 import type { emptyColumnOf as EmptyColumnOf } from "../in-page.js";
 
-export const emptyColumnOf: typeof EmptyColumnOf = (named) => {
+export const emptyColumnOf: typeof EmptyColumnOf = (named, card) => {
   const headings = "h1, h2, h3, h4, h5, h6, [role=heading]";
   const heading = named.matches(headings) ? named : named.querySelector(headings);
   const column = heading?.nextElementSibling;
-  const isNamedOnly = heading?.textContent?.trim() === named.textContent?.trim();
-  return column && isNamedOnly && column.clientHeight > 0 && !column.textContent?.trim() ? column : null;
+  if (!heading || !column?.clientHeight || column.textContent?.trim()) return null;
+  const isNamedOnly = heading.textContent?.trim() === named.textContent?.trim();
+  const isLikeItsOwn = card.parentElement?.closest(`${heading.localName} + ${column.localName}`);
+  return isNamedOnly && isLikeItsOwn ? column : null;
 };
