@@ -29,6 +29,13 @@ export function pointOn({ right, down }: Way, { x, y }: Point, distance: number)
   return { x: x + right * distance, y: y + down * distance };
 }
 
+/** What lasts several days is held on its first one. Otherwise the middle, as ever. */
+export async function gripOn(one: ElementHandle, day: ElementHandle | null): Promise<Point | undefined> {
+  if ((await day?.getAttribute("role")) !== "gridcell") return undefined;
+  const [from, to] = [await one.boundingBox(), await day?.boundingBox()];
+  return from && to && from.width > to.width ? { x: to.width / 2, y: from.height / 2 } : undefined;
+}
+
 export async function wayBetween(one: ElementHandle | null, other: ElementHandle | null): Promise<Way> {
   const nothing = { x: 0, y: 0, width: 0, height: 0 };
   const [from, to] = [(await one?.boundingBox()) ?? nothing, (await other?.boundingBox()) ?? nothing];

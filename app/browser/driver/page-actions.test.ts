@@ -999,6 +999,16 @@ describe("an action", () => {
     expect(await tab.evaluate("dropped")).toEqual([true, 80]);
   });
 
+  it("holds what lasts three days on its first one, so that it begins on the day it is dragged to", async () => {
+    const tab = await browser.open(`<style>td { width: 100px; height: 80px; padding: 0 }</style>
+      <table role="grid" cellspacing="0"><tr><td><td><td><tr><td role="gridcell" aria-label="Monday"></table>
+      <div id="fair" style="position: absolute; top: 20px; left: 8px; width: 300px; cursor: grab">Fair</div>
+      <script>fair.onmousedown = ({ offsetX }) => { day = Math.floor(offsetX / 100); }</script>`);
+    const seen = await tab.look("dom");
+    await tab.act({ action: "drag", ref: seen.ref("Fair"), endRef: seen.ref("Monday") });
+    expect(await tab.evaluate("day")).toBe(0);
+  });
+
   it("drops what it drags past the middle, without a release on top", async () => {
     const tab = await browser.open(`
       <div id="a" draggable="true">Card</div><br><div id="b" style="height: 100px">Stack</div><script>
