@@ -190,7 +190,10 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
   const isRepeat = (element: Element) => {
     if (element.matches(NATIVE)) return false;
     const inner = element.querySelector(NATIVE);
-    if (inner && isAtMiddleOf(inner, element)) return true;
+    // Some tables hide the button that sorts under the head of the column until the mouse is there.
+    if (inner && isVisible(inner) && isAtMiddleOf(inner, element)) return true;
+    // The link of a tab may hold the button that closes it.
+    if (WIDGET.test(words.roleOf(element))) return false;
     if (canBeUsed(element)) return element.closest("a, button") !== null;
     const before = element.previousElementSibling;
     return handOf(element) === "pointer" || (isSheetCell(element) && before !== null && isSheetCell(before));
