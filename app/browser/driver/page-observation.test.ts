@@ -290,6 +290,14 @@ describe("an observation", () => {
     expect(await tab.evaluate("document.title")).toBe("3");
   });
 
+  it("asks where the page listens without any script of the page noticing", async () => {
+    const tab = await browser.open(`
+      <button>Go</button>
+      <script>Object.defineProperty(HTMLElement.prototype, "onclick", { get: () => { document.body.id = "noticed" } })</script>`);
+    expect((await tab.look("dom")).refs).toMatchObject([{ name: "Go" }]);
+    expect(await tab.evaluate("document.body.id")).toBe("");
+  });
+
   it("says whether a switch is on that hides its box altogether", async () => {
     const tab = await browser.open(`
       <style>input { display: none } i, label.day { cursor: pointer } i { display: inline-block; width: 45px; height: 24px }</style>

@@ -406,7 +406,13 @@ function isFetching({ clock, documentAt, transport }: DriverState, { hasWheel }:
   return (isNew || hasWheel) && transport?.answers.areOpen === true;
 }
 
-const HEARD = { expression: callInPage(findHeard), returnByValue: true };
+/** The engine gives up before any script of the page can notice the question, or when one holds the answer up. */
+const HEARD = {
+  expression: callInPage(findHeard),
+  returnByValue: true,
+  throwOnSideEffect: true,
+  timeout: FRAME_TIMEOUT_MS,
+};
 
 /** Asks in the page's own script world. Whatever comes from there may be made up. */
 async function askHeard(driver: DriverState): Promise<HeardElements | null> {
