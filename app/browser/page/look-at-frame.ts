@@ -196,7 +196,8 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
     if (WIDGET.test(words.roleOf(element))) return false;
     if (canBeUsed(element)) return element.closest("a, button") !== null;
     const before = element.previousElementSibling;
-    return handOf(element) === "pointer" || (isSheetCell(element) && before !== null && isSheetCell(before));
+    const isBeside = before !== null && words.boxOf(before).bottom > words.boxOf(element).top;
+    return handOf(element) === "pointer" || (isBeside && isSheetCell(element) && isSheetCell(before));
   };
 
   const isBelow = (element: Element) => words.boxOf(element).bottom > 0 && !isInView(element);
