@@ -30,16 +30,16 @@ export function pointOn({ right, down }: Way, { x, y }: Point, distance: number)
 }
 
 /** What lasts several days is held on its first one. Otherwise the middle, as ever. */
-export async function gripOn(one: ElementHandle, day: ElementHandle | null): Promise<Point | undefined> {
-  if ((await day?.getAttribute("role")) !== "gridcell") return undefined;
-  const [from, to] = [await one.boundingBox(), await day?.boundingBox()];
+export async function gripOn(one: ElementHandle, day: ElementHandle): Promise<Point | undefined> {
+  if ((await day.getAttribute("role")) !== "gridcell") return undefined;
+  const [from, to] = [await one.boundingBox(), await day.boundingBox()];
   return from && to && from.width > to.width ? { x: to.width / 2, y: from.height / 2 } : undefined;
 }
 
-export async function wayBetween(one: ElementHandle | null, other: ElementHandle | null): Promise<Way> {
+export async function wayBetween(one: ElementHandle, other: ElementHandle): Promise<Way> {
   const nothing = { x: 0, y: 0, width: 0, height: 0 };
-  const [from, to] = [(await one?.boundingBox()) ?? nothing, (await other?.boundingBox()) ?? nothing];
-  const isDay = (await other?.getAttribute("role")) === "gridcell";
+  const [from, to] = [(await one.boundingBox()) ?? nothing, (await other.boundingBox()) ?? nothing];
+  const isDay = (await other.getAttribute("role")) === "gridcell";
   const spansX = to.x < from.x && to.x + to.width > from.x + from.width;
   const spansY = to.y < from.y && to.y + to.height > from.y + from.height;
   const keeps = { x: isDay && spansX && !spansY, y: isDay && spansY && !spansX };
@@ -52,7 +52,7 @@ export async function wayBetween(one: ElementHandle | null, other: ElementHandle
     y: keeps.y ? 0 : pastMiddle(down, to.height),
   };
   const isBelow = Math.abs(right) < to.width / 2;
-  const isNative = await one?.$("xpath=ancestor-or-self::*[@draggable='true']");
+  const isNative = await one.$("xpath=ancestor-or-self::*[@draggable='true']");
   const touch = isBelow && !isNative ? Math.min(length, (from.height + to.height) / 2) : 0;
   return { right: right / (length || 1), down: down / (length || 1), length, touch, past, keeps };
 }
