@@ -414,11 +414,35 @@ export interface Writing {
 /** Lets the client write over the old text of a code editor. */
 export declare function selectOldCode(field: PageElement): void;
 
+/** The lines of an editor for formatted text, and of the text that is wanted there. Empty ones don't count. */
+export declare function richLines(
+  editor: PageElement,
+  text: string,
+): {
+  readonly wanted: readonly string[];
+  shown(): readonly string[];
+  /** Several lines stand in one paragraph. */
+  hasBreaks(): boolean;
+  /** Paragraphs are wanted, and there are only lines. */
+  hasJoined(): boolean;
+};
+
 /**
- * Changes a few words in an editor for formatted text, or empties it and pastes the new text, all as a user's hand does: editors keep the
- * text in a model of their own, and what comes in any other way may be shown and never saved. Answers whether the field is such an editor.
+ * A hand that changes a few words leaves links, pictures and headings as they are. Answers whether the text is right now. If not, it may
+ * have changed in part.
  */
-export declare function replaceRichText(editor: PageElement, text: string): Promise<boolean>;
+export declare function correctRichText(make: RichTools, editor: PageElement, text: string): Promise<boolean>;
+
+/**
+ * Corrects an editor for formatted text, or empties it and pastes the new text, all as a user's hand does: editors keep the text in a model
+ * of their own, and what comes in any other way may be shown and never saved. Answers whether the field is such an editor.
+ */
+export declare function replaceRichText(make: RichTools, editor: PageElement, text: string): Promise<boolean>;
+
+export interface RichTools {
+  readonly richLines: typeof richLines;
+  readonly correctRichText: typeof correctRichText;
+}
 
 /** Whether an editor for formatted text shows the text now, or soon. */
 export declare function showsText(editor: PageElement, text: string): Promise<boolean>;
