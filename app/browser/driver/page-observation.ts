@@ -5,6 +5,8 @@ import { recordOf } from "../../core/record.ts";
 import type { BrowserObservationMode } from "../browser-request.ts";
 import { DesktopBrowserError } from "../desktop-browser-error.ts";
 import {
+  elementFacts,
+  elementSight,
   elementWords,
   type FrameLook,
   fadingOut,
@@ -13,6 +15,7 @@ import {
   type HeardElements,
   isAnotherRow,
   lookAtFrame,
+  nextElements,
   outlineCells,
   outlineChildren,
   outlineDocument,
@@ -26,6 +29,7 @@ import {
   outlineSilence,
   outlineStyleTexts,
   outlineText,
+  pressSigns,
   rememberRows,
   rememberTexts,
   rowTexts,
@@ -476,9 +480,12 @@ function withoutMarks(text: string, refs: readonly string[]): string {
 }
 
 const LOOK = withTools(lookAtFrame, {
+  elementFacts,
+  elementSight,
   elementWords,
   findRows,
   isAnotherRow,
+  nextElements,
   outlineCells,
   outlineChildren,
   outlineDocument,
@@ -492,6 +499,7 @@ const LOOK = withTools(lookAtFrame, {
   outlineSilence,
   outlineStyleTexts,
   outlineText,
+  pressSigns,
   rememberRows,
   rememberTexts,
   rowTexts,

@@ -1,0 +1,84 @@
+import type { pressSigns as PressSigns } from "../in-page.js";
+
+export const pressSigns: typeof PressSigns = (words, heardPlaces) => {
+  const NATIVE = "a, button, input, textarea, select, summary, canvas, [contenteditable]";
+  /** Other roles only say what something is, like the cell of a table or a picture on a button. */
+  const WIDGET =
+    /^(button|checkbox|combobox|link|menuitem\w*|option|radio|searchbox|slider|spinbutton|switch|tab|textbox|treeitem)$/;
+  // Old editors make a whole document writable, and no element of it says so.
+  const NO_CONTROL = "[role=presentation], [role=none], :is([role=log], [role=status], [role=alert]):empty";
+  const control = `${NATIVE}, [role]:not(${NO_CONTROL})${document.designMode === "on" ? ", body" : ""}`;
+  const isWidget = (element: Element) => WIDGET.test(words.roleOf(element));
+
+  /** How the mouse shows that the element can be pressed, or taken hold of. */
+  const handOf = (element: Element | null) =>
+    element && /(pointer|grab|move|cell|crosshair)$/.exec(words.styleOf(element).cursor)?.[0];
+  /** The hand is inherited, so only the outermost element counts. */
+  const bringsHand = (element: Element) => {
+    const hand = handOf(element);
+    return Boolean(hand) && hand !== handOf(words.parentOf(element));
+  };
+  const everything = document.getElementsByTagName("*");
+  const isAsBefore = heardPlaces?.count === everything.length;
+  const listening = isAsBefore ? heardPlaces.places.flatMap((place) => everything[place] ?? []) : [];
+  /** The page listens there, and neither the mouse nor a control shows that it can be pressed. */
+  const heard = new Set(
+    listening.filter((element, index) => {
+      const next = listening[index + 1] ?? null;
+      const holdsNext = Reflect.apply(Node.prototype.contains, element, [next]);
+      if (holdsNext || element.closest("a, button") || element.querySelector(control)) return false;
+      return ![element, ...element.querySelectorAll("*")].some(handOf);
+    }),
+  );
+  const lettered = new Map<Element | null, boolean>();
+  /** Only spreadsheets call their columns so, beside an empty corner. Many listen to the mouse for the whole sheet. */
+  const hasLetteredColumns = (table: HTMLTableElement | null) => {
+    const isHead = ({ cells }: HTMLTableRowElement) =>
+      /^,A,B,C\b/.test([...cells].map((cell) => cell.textContent?.trim()).join());
+    if (!lettered.has(table)) lettered.set(table, [...(table?.rows ?? [])].slice(0, 2).some(isHead));
+    return lettered.get(table);
+  };
+  const isCellOfSheet = (element: Element) => {
+    if (!(element instanceof HTMLTableCellElement)) return false;
+    // In a text that is being written, one writes into them.
+    if (element.isContentEditable) return true;
+    if (!element.matches("td:not([role])")) return false;
+    if (element.matches("[tabindex]")) return true;
+    if (element.previousElementSibling && hasLetteredColumns(element.closest("table"))) return true;
+    // The mouse selects the cells in place of their words.
+    const isUnselectable = (each: Element) => words.styleOf(each).userSelect === "none";
+    return isUnselectable(element) && !isUnselectable(document.body);
+  };
+  const isSheetCell = (element: Element) =>
+    (handOf(element) === "cell" && bringsHand(element)) || heard.has(element) || isCellOfSheet(element);
+  /** The days of some calendars show it only under the mouse. */
+  const isDay = (element: Element) =>
+    element.matches("[data-date], [data-timestamp]") && /^\s*\p{N}+\s*$/u.test(element.textContent ?? "");
+  /** A sign in a row or heading that is pressed as well: it opens a menu, or has a hint of its own. */
+  const isSign = (element: Element) =>
+    element.matches("[role=img]:is([aria-haspopup], [aria-describedby])") && handOf(element) === "pointer";
+  const isClickable = (element: Element) =>
+    element !== document.body &&
+    (element.matches("[tabindex], [draggable=true], [onclick]") ||
+      bringsHand(element) ||
+      isSign(element) ||
+      isDay(element) ||
+      isSheetCell(element));
+
+  const canBeUsed = (element: Element) =>
+    (element.matches(`${NATIVE}, :not([role])`) && !isSheetCell(element)) ||
+    isWidget(element) ||
+    isSign(element) ||
+    (bringsHand(element) && handOf(element) !== "cell");
+
+  return {
+    isNative: (element) => element.matches(NATIVE),
+    isWidget,
+    isControl: (element) => element.matches(control),
+    isClickable,
+    isSheetCell,
+    canBeUsed,
+    showsHand: (element) => handOf(element) === "pointer",
+    nativeIn: (element) => element.querySelector(NATIVE),
+  };
+};
