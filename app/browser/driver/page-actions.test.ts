@@ -492,6 +492,34 @@ describe("an action", () => {
     expect(await tab.evaluate("document.title")).toBe("mousedownclick");
   });
 
+  it("presses in a row that is drawn anew under the mouse, as long as it is the same one", async () => {
+    const tab = await browser.open(`
+      <ul></ul><script>
+        const list = document.querySelector("ul");
+        let names = ["Ann", "Bert", "Cem"];
+        const draw = (under) => list.replaceChildren(...names.map((name, place) => {
+          const row = document.createElement("li");
+          row.innerHTML = name + " <button>Delete</button>";
+          row.querySelector("button").onclick = () => (document.title = "Deleted " + name);
+          row.onmouseenter = () => place !== under && draw(place);
+          return row;
+        }));
+        draw();
+      </script>`);
+    const pressAt = async (place: number, action: "click" | "hover") => {
+      const buttons = (await tab.look("dom")).refs.filter(({ name }) => name === "Delete");
+      return () => tab.act({ action, ref: buttons[place]?.ref ?? "" });
+    };
+    await (await pressAt(1, "click"))();
+    expect(await tab.evaluate("document.title")).toBe("Deleted Bert");
+    await (await pressAt(0, "hover"))();
+    const press = await pressAt(1, "click");
+    await tab.evaluate(`{ const { onmouseenter } = list.children[1];
+      list.children[1].onmouseenter = () => { names = ["Dora", "Ann", "Bert"]; onmouseenter(); } }`);
+    await expect(press()).rejects.toThrow("not attached");
+    expect(await tab.evaluate("document.title")).toBe("Deleted Bert");
+  });
+
   it("presses once in a page that has just taken no mouse", async () => {
     const tab = await browser.open(`<button onclick="document.title += 'paid'">Pay</button><script>
       document.title = "";
