@@ -61,20 +61,21 @@ export const nextElements: typeof NextElements = (words, sight, signs, maxRefs) 
     const others = byUse.get("other") ?? [];
     const repeats = byUse.get("repeated") ?? [];
     const atOnce = usable.filter(isInView);
+    const below = usable.filter(isBelow);
     const next = [
       ...findAround(usable),
       ...others.filter(isInView),
-      ...usable.filter(isBelow),
+      ...below,
       ...repeats.filter((element) => isInView(element) && element.textContent?.trim()),
       ...repeats.filter(isInView),
       ...[...others, ...repeats].filter(isBelow),
     ];
-    if (atOnce.length <= maxRefs) return [...atOnce, ...next];
+    if (atOnce.length <= maxRefs) return { below, order: [...atOnce, ...next] };
     // On some pages the engine takes long to say what lies on top, so it is asked only until there are enough.
     const reached: Element[] = [];
     for (const element of atOnce) {
       if (reached.length < maxRefs && isInReach(element)) reached.push(element);
     }
-    return [...reached, ...next];
+    return { below, order: [...reached, ...next] };
   };
 };

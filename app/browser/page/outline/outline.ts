@@ -14,6 +14,7 @@ export const outlineDocument: typeof OutlineDocument = (make, words, marks, limi
   /** The agent can't scroll further at once. */
   const MAX_SCROLL = 10_000;
   const MAX_NOTE_LENGTH = 200;
+  const UNNAMED = "[What stands further down gets its ref when you scroll to it.]";
   const texts = make.outlineText();
   const lookAt = make.outlineLook(
     words,
@@ -40,7 +41,8 @@ export const outlineDocument: typeof OutlineDocument = (make, words, marks, limi
       }
       if (fits && !isMoreAbove && !isMoreBelow && !isValueCut) return { text, isCut: false };
       const above = isMoreAbove && canGoUp ? " Scroll up to read what comes before." : "";
-      const amount = Math.floor(depth * Math.min(1, room / text.length));
+      const told = depth * Math.min(1, room / text.length);
+      const amount = Math.floor(Math.min(told, limits.namedTo ?? told));
       const below = (isMoreBelow || !fits) && canGoDown ? ` Scroll down by ${amount} to read on.` : "";
       return { text: `[Part of a long page.${above}${below}]\n${text.slice(0, room)}`, isCut: true };
     };
@@ -64,5 +66,7 @@ export const outlineDocument: typeof OutlineDocument = (make, words, marks, limi
   // Many a frame only works, and is never shown.
   const isTold = !first.isCut && page?.checkVisibility();
   const rest = isTold ? tell(page, room - first.text.length, dialog) : nothing;
-  return { text: [first.text, rest.text].filter(Boolean).join("\n"), isCut: first.isCut || rest.isCut };
+  const isCut = first.isCut || rest.isCut;
+  const note = isCut || limits.namedTo === null ? "" : UNNAMED;
+  return { text: [note, first.text, rest.text].filter(Boolean).join("\n"), isCut };
 };
