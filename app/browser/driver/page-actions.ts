@@ -10,6 +10,7 @@ import {
   drawnAnew,
   holdInView,
   isOutOfSight,
+  isPressedAgain,
   keepListsClosed,
   leaveField,
   mayBePressed,
@@ -423,11 +424,13 @@ class PageAction {
     const delay = holdMs || 1;
     try {
       if (row) await this.#reach(row, (signal, now) => now.hover({ signal, timeout: ACTION_TIMEOUT_MS }));
-      if (!holdMs && (button ?? "left") === "left" && (await target.evaluate(isOutOfSight))) {
+      const isPlain = !holdMs && (button ?? "left") === "left";
+      if (isPlain && (await target.evaluate(isOutOfSight))) {
         await assertFieldDone(driver, element, "click");
         const press = () => target.press("Enter", { timeout: ACTION_TIMEOUT_MS });
         return await this.#user.whileAgentTypes(press);
       }
+      if (isPlain && (await target.evaluate(isPressedAgain))) this.#transport.clickCount = 2;
       // The client keeps the user's own mouse from the page until its click is done.
       await this.#reach(target, async (signal, now) => {
         await assertFieldDone(driver, element, "click");
@@ -438,6 +441,7 @@ class PageAction {
         else await press();
       });
     } finally {
+      this.#transport.clickCount = 1;
       release(place, row);
     }
   }

@@ -64,6 +64,8 @@ export class RendererTransport {
   mouseCommitGuard: (() => Promise<void>) | null = null;
   /** Waited for before the client's button comes up. */
   mouseReleaseGuard: (() => Promise<void>) | null = null;
+  /** Two makes the client's next press the second one of a double click. */
+  clickCount: 1 | 2 = 1;
   /** Sends one move of the client as many small ones, or as it is. */
   mouseMotion: ((parameters: Parameters, send: SendMouse) => Promise<unknown>) | null = null;
   /** Told of what the page has accepted. */
@@ -216,7 +218,8 @@ export class RendererTransport {
       guard();
       mouseGuard?.(event);
     };
-    const send: SendMouse = async (event) => {
+    const send: SendMouse = async (given) => {
+      const event = given.clickCount === 1 ? { ...given, clickCount: this.clickCount } : given;
       check(event);
       if (event.type === "mousePressed" && mouseCommitGuard) {
         await mouseCommitGuard();
