@@ -502,9 +502,9 @@ describe("an action", () => {
     await press("More");
     await press("More");
     expect(await tab.evaluate("document.title")).toMatch(/11$/);
-    await press("The ladder");
+    await press("The ladder is lent.");
     expect(await tab.evaluate("document.querySelector('p').isContentEditable")).toBe(false);
-    await press("The ladder");
+    await press("The ladder is lent.");
     expect(await tab.evaluate("document.querySelector('p').isContentEditable")).toBe(true);
   });
 
