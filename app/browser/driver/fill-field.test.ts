@@ -96,7 +96,8 @@ describe("an action", () => {
         day.onkeydown = (event) => {
           event.preventDefault();
           keys += event.key;
-          day.textContent = keys;
+          // Its hint stays there, without being seen.
+          day.innerHTML = '<s style="display: block; height: 0; visibility: hidden">––</s>' + keys;
         };
         const [date, phone, sum, box, last, city, guests, digit, next, parcel, search, , number, , article, pieces] =
           document.querySelectorAll("input");
