@@ -11,7 +11,7 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
   const CURSOR = "[data-pellowmarsh-browser-pointer=true]";
   const words = make.elementWords();
   const sight = make.elementSight(words);
-  const signs = make.pressSigns(words, limits.heard);
+  const signs = make.pressSigns(make, words, limits.heard);
   const { isInView, isReached, isVisible } = sight;
 
   /** What has no size cuts its content off, unless that is placed by something further out. */
