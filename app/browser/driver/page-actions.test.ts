@@ -448,6 +448,7 @@ describe("an action", () => {
   it.each([
     ["an unseen cover", '<div id="cover" style="position: fixed; inset: 0"></div>'],
     ["a page that takes no mouse", "<style id='cover'>body { pointer-events: none }</style>"],
+    ["an inert page", "<script id='cover'>document.querySelector('button').inert = true</script>"],
   ])("presses once more where a menu with %s takes the first press to close", async (_, cover) => {
     const tab = await browser.open(`<button onclick="document.title += ' added'">Add</button>
       <ul id="menu" style="position: fixed; top: 200px; pointer-events: auto"><li>Copy</ul>${cover}<script>
@@ -455,6 +456,7 @@ describe("an action", () => {
       onclick = ({ target }) => {
         if (!cover.isConnected || menu.contains(target)) return;
         cover.remove();
+        document.querySelector("button").inert = false;
         document.title += "closed";
       };
     </script>`);

@@ -8,11 +8,13 @@ export const coverOver: typeof CoverOver = (element) => {
   };
   /** Of the element, or what is next to it in view. */
   const within = (middle: number, length: number) => Math.min(Math.max(middle, 1), length - 1);
+  const isPage = (each: Element | null) => each === page || each === body;
   const findCover = () => {
     const [x, y] = middleOf(element);
     const cover = document.elementFromPoint(within(x, page.clientWidth), within(y, page.clientHeight));
     // Some lay nothing over the page, and keep the mouse from all of it.
-    if (cover === page) return getComputedStyle(body).pointerEvents === "none" ? cover : null;
+    const isKept = element.closest("[inert]") !== null || getComputedStyle(body).pointerEvents === "none";
+    if (isPage(cover)) return isKept ? cover : null;
     if (!cover?.matches("div, span") || cover.contains(element) || element.contains(cover)) return null;
     const { bottom, left, right, top } = cover.getBoundingClientRect();
     const isWhole = left <= 0 && top <= 0 && right >= page.clientWidth && bottom >= page.clientHeight;
@@ -34,7 +36,7 @@ export const coverOver: typeof CoverOver = (element) => {
   const cover = findCover();
   // Beside a link that takes two lines, or a control that is hidden, a background may lie that covers nothing.
   const there = (element.getRootNode() as Document | ShadowRoot).elementsFromPoint(...middleOf(element));
-  return cover === page || there.some((each) => element.contains(each)) ? cover : null;
+  return isPage(cover) || there.some((each) => element.contains(each)) ? cover : null;
 };
 
 export const pressCover: typeof PressCover = (element, cover) => {
