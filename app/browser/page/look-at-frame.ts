@@ -93,7 +93,7 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
   };
 
   const dialogs = document.querySelectorAll(
-    "dialog:modal, [role=dialog][aria-modal=true], [role=alertdialog]",
+    "dialog:modal, [role=dialog][aria-modal=true], [role=alertdialog]:not([aria-modal=false])",
   );
   const isFading = (element: Element) =>
     element.getAnimations().some(({ playState }) => playState !== "finished");
