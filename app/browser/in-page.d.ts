@@ -121,7 +121,10 @@ export declare function outlineLook(
   writtenAround: ReturnType<typeof outlineStyleTexts>,
 ): (element: PageElement) => OutlineLook;
 
-export declare function outlineSilence(words: ElementWords): {
+export declare function outlineSilence(
+  words: ElementWords,
+  marks: ElementMarks,
+): {
   /** Nothing is told of the element, nor of what it holds. */
   isSilent(element: PageElement): boolean;
   /** The element is a label, and its control says the same by itself. */

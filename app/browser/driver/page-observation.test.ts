@@ -434,9 +434,31 @@ describe("an observation", () => {
       ${sign(">web")} Cold store
       ${sign(`aria-haspopup="menu" onmouseup="this.textContent = 'open'">more_vert`)}</div>`);
     const seen = await tab.look("dom");
-    expect(seen.text.replace(/ e-[0-9a-f]{4}\b/g, "")).toBe("clickable: Cold store [img: more_vert]");
+    expect(seen.text.replace(/ e-[0-9a-f]{4}\b/g, "")).toBe("clickable: Cold store [img [icon: more_vert]]");
     await tab.act({ action: "click", ref: seen.ref("more_vert") });
     expect(await tab.evaluate("document.querySelectorAll('i')[1].textContent")).toBe("open");
+  });
+
+  it("names handles and crosses that are hidden from readers, and nothing else that is", async () => {
+    const sign = (name: string, cursor: string) =>
+      `<svg role="img" aria-hidden="true" data-icon="${name}" width="9" height="9" style="cursor: ${cursor}"></svg>`;
+    const tab = await browser.open(`
+      <p>${sign("arrows", "grab")} <i title="Remove">${sign("times", "pointer")}</i> ${sign("book", "auto")} Library
+      <p><b aria-hidden="true" style="cursor: move">⋮⋮</b> Shop
+      <p><i aria-hidden="true" style="cursor: pointer; opacity: 0">x</i> Office
+      <p><a href="#lamp" aria-hidden="true"><img width="9" height="9"></a> <a href="#lamp">Lamp</a>
+      <p><b aria-hidden="true" style="cursor: pointer">Read aloud</b>
+      <p id="garden">${sign("leaf", "auto")} ${sign("gear", "auto")} Garden
+      <script>document.querySelector("#garden svg:last-of-type").__reactProps$1 = { onClick() {} }</script>`);
+    const { text } = await tab.look("dom");
+    expect(text.match(/ e-[0-9a-f]{4}\b/g)).toHaveLength(5);
+    expect(text.replace(/ e-[0-9a-f]{4}\b/g, "").split("\n")).toEqual([
+      `[img [icon: arrows]] [img "Remove": img [icon: times]] Library`,
+      "[clickable: ⋮⋮] Shop",
+      "Office",
+      "link: Lamp <#lamp>",
+      "[img [icon: gear]] Garden",
+    ]);
   });
 
   it("reads what components hide, the values of sliders, and the titles of icons", async () => {

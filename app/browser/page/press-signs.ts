@@ -6,7 +6,8 @@ export const pressSigns: typeof PressSigns = (make, words, heardPlaces) => {
   const WIDGET =
     /^(button|checkbox|combobox|link|menuitem\w*|option|radio|searchbox|slider|spinbutton|switch|tab|textbox|treeitem)$/;
   // Old editors make a whole document writable, and no element of it says so.
-  const NO_CONTROL = "[role=presentation], [role=none], :is([role=log], [role=status], [role=alert]):empty";
+  const NO_CONTROL =
+    "[role=presentation], [role=none], [role=img][aria-hidden=true], :is([role=log], [role=status], [role=alert]):empty";
   const control = `${NATIVE}, [role]:not(${NO_CONTROL})${document.designMode === "on" ? ", body" : ""}`;
   const isWidget = (element: Element) => WIDGET.test(words.roleOf(element));
 

@@ -27,7 +27,7 @@ export const outlineElement: typeof OutlineElement = (words, marks, numberOf, ic
   const MAX_CHOICES = 50;
   const CONTROL = "input, select, textarea";
   /** Others have a value or a state, and are drawn for that. */
-  const SIGNED = /^(button|clickable|link|menuitem|tab)$/;
+  const SIGNED = /^(button|clickable|img|link|menuitem|tab)$/;
   /** One question in place of a dozen: most elements have none. */
   const MAY_HAVE_STATES =
     "input, select, textarea, summary, :disabled, :focus, [aria-checked], [aria-disabled], [aria-expanded], " +

@@ -23,11 +23,11 @@ export const outlineLines: typeof OutlineLines = (words) => {
     return [marked + (hasName ? "" : ` ${JSON.stringify(title)}`) + address];
   };
 
-  const lineWith = (text: string, { address, head, title }: OutlineElement, marked: string) => {
-    const isItsName = head.includes(` ${JSON.stringify(text)}`);
+  const lineWith = (text: string, { address, head, role, title }: OutlineElement, marked: string) => {
+    const isItsName = head.includes(` ${JSON.stringify(text)}`) || head.includes(` [icon: ${text}]`);
     if (isItsName) return marked + address;
     // Only the title says which of five stars it is, or what F8 does.
-    const isSign = title && !head.includes(' "') && !/\p{L}{2}/u.test(text);
+    const isSign = title && !head.includes(' "') && (role === "img" || !/\p{L}{2}/u.test(text));
     return `${marked}${isSign ? ` ${JSON.stringify(title)}` : ""}: ${text}${address}`;
   };
 

@@ -1,11 +1,11 @@
 import type { outlineSilence as OutlineSilence } from "../../in-page.js";
 
 /** What is in the document, but not for its reader. */
-export const outlineSilence: typeof OutlineSilence = (words) => {
+export const outlineSilence: typeof OutlineSilence = (words, marks) => {
   const SILENT = /^(script|style|template|noscript|head|object|embed)$/;
   const CODE = ".monaco-editor .view-lines";
-  /** Icon fonts hide their signs, also those that can be pressed. */
-  const SIGN = "[role=img]:is([aria-haspopup], [aria-describedby])";
+  const DRAWING = "i, svg, [role=img]";
+  const NATIVE = "a, button, input, select, textarea";
 
   /** Some older dialogs go on saying that they are hidden while they lie over the page. */
   const isOpenDialog = (element: Element) => {
@@ -15,9 +15,19 @@ export const outlineSilence: typeof OutlineSilence = (words) => {
       document.elementFromPoint(left + width / 2, top + Math.min(height, innerHeight) / 2),
     );
   };
+  /** Handles to drag by, and crosses that remove, are often hidden from readers. Whoever has a mouse sees and uses them. */
+  const isSign = (element: Element) => {
+    if (!marks.has(element) || !element.checkVisibility({ opacityProperty: true })) return false;
+    if (element.matches(DRAWING)) return true;
+    const showsHand = /pointer|grab|move/.test(words.styleOf(element).cursor);
+    return showsHand && !element.matches(NATIVE) && !/\p{L}{2}/u.test(element.textContent ?? "");
+  };
   /** In prices, a comma may be hidden from those who hear the whole price elsewhere, and in code editors all that is written. */
   const isSeenAllTheSame = (element: Element) =>
-    element.matches(`${CODE}, ${SIGN}`) || /^[.,]$/.test(element.textContent ?? "") || isOpenDialog(element);
+    element.matches(CODE) ||
+    isSign(element) ||
+    /^[.,]$/.test(element.textContent ?? "") ||
+    isOpenDialog(element);
 
   return {
     isSilent: (element) =>

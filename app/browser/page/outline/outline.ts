@@ -22,7 +22,7 @@ export const outlineDocument: typeof OutlineDocument = (make, words, marks, limi
     make.outlineChildren(words, make.outlineCells()),
     make.outlineStyleTexts(),
   );
-  const read = make.outlineParts(make.outlineSilence(words), lookAt, texts, limits.maxNodes);
+  const read = make.outlineParts(make.outlineSilence(words, marks), lookAt, texts, limits.maxNodes);
   const linesOf = make.outlineLines(words);
   const textOf = (parts: readonly OutlinePart[]) => texts.finish(linesOf(parts).join("\n"));
 
