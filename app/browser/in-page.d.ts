@@ -68,8 +68,8 @@ export interface OutlineElement extends OutlineHead {
 
 export type ElementMarks = ReadonlyMap<PageElement, string>;
 
-/** Answers with nothing for an element that has words, or holds others that can be used. */
-export declare function outlineIcons(words: ElementWords): (element: PageElement) => string;
+/** Answers with nothing for an element that has words, or holds others that can be used. A place is a cell or an item. */
+export declare function outlineIcons(words: ElementWords): (element: PageElement, isPlace: boolean) => string;
 
 /** Answers with nothing for an item that has no number. */
 export declare function outlineNumbers(): (item: PageElement) => string;

@@ -28,6 +28,8 @@ export const outlineElement: typeof OutlineElement = (words, marks, numberOf, ic
   const CONTROL = "input, select, textarea";
   /** Others have a value or a state, and are drawn for that. */
   const SIGNED = /^(button|clickable|img|link|menuitem|tab)$/;
+  /** These may hold others that are pressed by themselves. */
+  const PLACE = /^(cell|gridcell|item|option)$/;
   /** One question in place of a dozen: most elements have none. */
   const MAY_HAVE_STATES =
     "input, select, textarea, summary, :disabled, :focus, [aria-checked], [aria-disabled], [aria-expanded], " +
@@ -189,6 +191,13 @@ export const outlineElement: typeof OutlineElement = (words, marks, numberOf, ic
     return pressed === element ? control : null;
   };
 
+  const signOn = (element: Element, role: string) => {
+    const isPlace = PLACE.test(role);
+    if (!marks.has(element) || !(isPlace || SIGNED.test(role))) return "";
+    const holdsOther = isPlace && [...element.querySelectorAll("*")].some((each) => marks.has(each));
+    return holdsOther ? "" : iconOf(element, isPlace);
+  };
+
   const headOf = (element: Element, role: string, box: Element | null) => {
     const place = placeOf(element, role);
     const hint = element.matches(CONTROL)
@@ -197,8 +206,7 @@ export const outlineElement: typeof OutlineElement = (words, marks, numberOf, ic
     const label = words.labelOf(element) || words.squeeze(element.getAttribute("alt") || hint);
     // The browser's own fields, as for dates, don't show it.
     const format = !hint || role === "input" ? "" : formatOf(element, label);
-    const icon =
-      SIGNED.test(role) && marks.has(element) && !label && !words.titleOf(element) && iconOf(element);
+    const icon = !label && !words.titleOf(element) && signOn(element, role);
     const own = label ? ` ${JSON.stringify(label)}` : icon && ` [icon: ${icon}]`;
     const parts = [place && ` ${place}`, own, format];
     return [role, ...parts.filter(Boolean), ...statesOf(box ?? element)].join("");

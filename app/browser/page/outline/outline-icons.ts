@@ -8,6 +8,7 @@ export const outlineIcons: typeof OutlineIcons = (words) => {
     "a, button, input, select, textarea, [contenteditable], [role]:not([role=img]), [tabindex]:not([role=img])";
   /** No lines of a drawing. */
   const DRAWING = ":not(svg *), use";
+  const PICTURE = "i, svg, use, [role=img]";
   /** Some icons have no class for their font beside their own, or one that begins in another way. */
   const FONT = /^(fa|icon|el-icon|mce-i|ql|ri)-/;
   /** These tell how a button looks, and not what is on it. */
@@ -55,16 +56,40 @@ export const outlineIcons: typeof OutlineIcons = (words) => {
     return false;
   };
 
-  return (element) => {
+  const signOf = (element: Element) => {
+    for (const read of [fromAttributes, fromFont, fromClasses, fromPicture]) {
+      const name = read(element)
+        .replace(/[^\w -]+/g, " ")
+        .trim();
+      // Many uploaded pictures have only a number.
+      if (/[a-z]{2}/i.test(name) && !/[\da-f]{12}/i.test(name)) return name.slice(0, MAX_LENGTH);
+    }
+    return "";
+  };
+
+  /** Four stars say more than a star. Where some of five are pale, five would be wrong. */
+  const countOf = (sign: Element, name: string, element: Element) => {
+    const all = [...element.querySelectorAll(sign.localName)].filter(
+      (each) => each.checkVisibility({ opacityProperty: true }) && signOf(each) === name,
+    );
+    const opacityOf = (each: Element) => words.styleOf(each).opacity;
+    const looks = all.map((each) => {
+      const { color, fill } = words.styleOf(each);
+      return [color, fill, ...words.withAncestors(each).map(opacityOf)].join();
+    });
+    return new Set(looks).size === 1 ? all.length : 1;
+  };
+
+  return (element, isPlace) => {
     if (hasWords(element) || element.querySelector(USABLE)) return "";
-    for (const each of [...[...element.querySelectorAll(DRAWING)].slice(0, MAX_INNER), element]) {
-      for (const read of [fromAttributes, fromFont, fromClasses, fromPicture]) {
-        const name = read(each)
-          .replace(/[^\w -]+/g, " ")
-          .trim();
-        // Many uploaded pictures have only a number.
-        if (/[a-z]{2}/i.test(name) && !/[\da-f]{12}/i.test(name)) return name.slice(0, MAX_LENGTH);
-      }
+    const drawings = [...element.querySelectorAll(isPlace ? PICTURE : DRAWING)].slice(0, MAX_INNER);
+    // The classes of a cell or an item tell of its place, and signs with a name are told by themselves.
+    if (isPlace && drawings.some((each) => words.labelOf(each) || words.titleOf(each))) return "";
+    for (const each of isPlace ? drawings : [...drawings, element]) {
+      const name = signOf(each);
+      if (!name) continue;
+      const count = countOf(each, name, element);
+      return count > 1 ? `${name} x${count}` : name;
     }
     return "";
   };
