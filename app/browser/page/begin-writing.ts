@@ -79,9 +79,12 @@ export const beginWriting: typeof BeginWriting = (element, text) => {
     element.select();
     sendKey("keydown");
   }
+  // A look doesn't show the end of the last line. A file that loses it would join what is added next.
+  const isWhole = !old.endsWith("\n") || text.endsWith("\n") || !text.includes("\n");
+  const whole = isWhole ? text : `${text}\n`;
   // Tables have one field for all their cells, without a name, and open the chosen cell, or a field in it, only for a letter that is typed
   // there. Terminals name theirs, and would take the letter twice. Without the focus there, many pages take a letter for a command.
-  let rest = text;
+  let rest = whole;
   if (text && isText && !element.ariaLabel) {
     const focused = document.activeElement;
     const [letter = ""] = text;
@@ -90,7 +93,7 @@ export const beginWriting: typeof BeginWriting = (element, text) => {
     );
     if (document.activeElement !== focused) field = focusedField() ?? element;
     // The page has passed the key on, to another computer for example.
-    else if (!isLeft && element.value === old) rest = text.slice(letter.length);
+    else if (!isLeft && element.value === old) rest = whole.slice(letter.length);
   }
   return {
     rest,
