@@ -222,6 +222,7 @@ class PageAction {
       });
       page.on("filechooser", onFileChooser);
       const scroll = await Promise.race([this.#input(), hasStayed]).catch((error) => {
+        driver.steps++;
         if (this.#isUnderWay(error)) return null;
         throw this.#explain(error);
       });
@@ -279,7 +280,10 @@ class PageAction {
     if (NATURES[request.action].isPress) await this.#assertNotPressed();
     if (!NATURES[request.action].isHarmless) await assertSameRow(this.#driver, request.ref);
     if (NATURES[request.action].isEdit) this.#driver.editedAt = this.#driver.clock.monotonic();
-    if (!NATURES[request.action].isHarmless) this.#transport.answers.begin();
+    if (!NATURES[request.action].isHarmless) {
+      this.#driver.steps++;
+      this.#transport.answers.begin();
+    }
     switch (request.action) {
       case "click":
       case "hold":
@@ -430,7 +434,7 @@ class PageAction {
         const press = () => target.press("Enter", { timeout: ACTION_TIMEOUT_MS });
         return await this.#user.whileAgentTypes(press);
       }
-      if (isPlain && (await target.evaluate(isPressedAgain))) this.#transport.clickCount = 2;
+      if (isPlain && (await target.evaluate(isPressedAgain, driver.steps))) this.#transport.clickCount = 2;
       // The client keeps the user's own mouse from the page until its click is done.
       await this.#reach(target, async (signal, now) => {
         await assertFieldDone(driver, element, "click");
