@@ -562,6 +562,22 @@ describe("an action", () => {
     expect(await tab.evaluate("document.title")).toBe("Deleted Bert");
   });
 
+  it("presses no other icon of a row that gets one more as soon as the mouse is over it", async () => {
+    const tab = await browser.open(`<style>button { width: 40px; height: 30px }</style><ul></ul><script>
+      const draw = (names) => {
+        const row = document.createElement("li");
+        row.innerHTML = "Ann " + names.map((name) => '<button title="' + name + '"></button>').join("");
+        row.onclick = ({ target }) => (document.title = target.title);
+        if (names.length < 3) row.onmouseenter = () => draw(["Copy", ...names]);
+        document.querySelector("ul").replaceChildren(row);
+      };
+      draw(["Delete", "Edit"]);
+    </script>`);
+    const ref = (await tab.look("dom")).ref("Edit");
+    await expect(tab.act({ action: "click", ref })).rejects.toThrow("not attached");
+    expect(await tab.evaluate("document.title")).not.toBe("Delete");
+  });
+
   it("presses once in a page that has just taken no mouse", async () => {
     const tab = await browser.open(`<button onclick="document.title += 'paid'">Pay</button><script>
       document.title = "";

@@ -7,7 +7,10 @@ export const drawnAnew: typeof DrawnAnew = (element) => {
   for (let each: Element | null = element; each; each = each.parentElement) gone.push(each);
   const isSame = (one: Element | null, other: Element) =>
     one?.localName === other.localName && one.textContent === other.textContent;
+  const hasWords = element.textContent?.trim();
   for (const under of [...document.querySelectorAll(":hover")].reverse()) {
+    // The row may have got another icon, and the mouse be over the wrong one.
+    if (!hasWords && !under.isEqualNode(element)) continue;
     let now: Element | null = under;
     const isDrawnAnew = gone.every((old) => {
       const isLike = isSame(now, old);
