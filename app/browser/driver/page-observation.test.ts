@@ -739,14 +739,18 @@ describe("an observation", () => {
     );
   });
 
-  it.each([1, 18])(
-    "gives each button of a long list its ref on the way down, with %i words each",
-    async (words) => {
+  it.each([
+    [1, 1],
+    [18, 1],
+    [18, 2],
+  ])(
+    "gives each button of a long list its ref on the way down, with %i words each in columns: %i",
+    async (words, columns) => {
       const rows = Array.from(
         { length: 400 },
         (_, row) => `<li>${"word ".repeat(words)}<button>Edit ${row}</button>`,
       );
-      const tab = await browser.open(`<ul>${rows.join("")}</ul>`);
+      const tab = await browser.open(`<ul style="columns: ${columns}">${rows.join("")}</ul>`);
       const named = new Set<string>();
       for (let last = ""; ; ) {
         const { refs, text } = await tab.look("dom");
