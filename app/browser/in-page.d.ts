@@ -337,7 +337,7 @@ export declare function pressSigns(
   heard: HeardElements | null,
 ): PressSigns;
 
-/** For a page with more elements than references: the order in which they get one, and what can be used further down. */
+/** For a page with more elements than references: the order in which they get one. */
 export declare function nextElements(
   words: ElementWords,
   sight: ElementSight,
@@ -345,7 +345,8 @@ export declare function nextElements(
   maxRefs: number,
 ): (elements: Iterable<PageElement>) => {
   readonly order: readonly PageElement[];
-  readonly below: readonly PageElement[];
+  /** The first one further down that can be used and has no mark. */
+  findNext(marks: ElementMarks): PageElement | null;
 };
 
 export declare function elementFacts(

@@ -53,6 +53,28 @@ export const nextElements: typeof NextElements = (words, sight, signs, maxRefs) 
     return [...around.filter(isBelow), ...around].slice(0, MAX_AROUND);
   };
 
+  /** A menu beside the page does. */
+  const scrollsForItself = ({ clientHeight, clientWidth, localName, scrollHeight }: Element) => {
+    const isLow = scrollHeight > clientHeight + 1 && clientHeight > 0;
+    return isLow && localName !== "html" && clientHeight * clientWidth <= (innerHeight * innerWidth) / 2;
+  };
+  // The menu may hold thousands of elements.
+  const scrolling = new Map<Element | null, boolean>([[null, true]]);
+  const scrollsWithPage = (element: Element | null): boolean => {
+    const isScrolling =
+      scrolling.get(element) ??
+      (element !== null && !scrollsForItself(element) && scrollsWithPage(words.parentOf(element)));
+    scrolling.set(element, isScrolling);
+    return isScrolling;
+  };
+  const topOf = (element: Element) => words.boxOf(element).top;
+  // In a page with columns, the next one needn't be the highest.
+  const findNextIn = (below: readonly Element[]) => (marks: ReadonlyMap<Element, string>) =>
+    below
+      .filter((element) => !marks.has(element) && topOf(element) > innerHeight)
+      .sort((one, other) => topOf(one) - topOf(other))
+      .find(scrollsWithPage) ?? null;
+
   return (elements) => {
     const byUse = Map.groupBy(elements, (element) =>
       isRepeat(element) ? "repeated" : canBeUsed(element) ? "usable" : "other",
@@ -62,6 +84,7 @@ export const nextElements: typeof NextElements = (words, sight, signs, maxRefs) 
     const repeats = byUse.get("repeated") ?? [];
     const atOnce = usable.filter(isInView);
     const below = usable.filter(isBelow);
+    const findNext = findNextIn(below);
     const next = [
       ...findAround(usable),
       ...others.filter(isInView),
@@ -70,12 +93,12 @@ export const nextElements: typeof NextElements = (words, sight, signs, maxRefs) 
       ...repeats.filter(isInView),
       ...[...others, ...repeats].filter(isBelow),
     ];
-    if (atOnce.length <= maxRefs) return { below, order: [...atOnce, ...next] };
+    if (atOnce.length <= maxRefs) return { findNext, order: [...atOnce, ...next] };
     // On some pages the engine takes long to say what lies on top, so it is asked only until there are enough.
     const reached: Element[] = [];
     for (const element of atOnce) {
       if (reached.length < maxRefs && isInReach(element)) reached.push(element);
     }
-    return { below, order: [...reached, ...next] };
+    return { findNext, order: [...reached, ...next] };
   };
 };
