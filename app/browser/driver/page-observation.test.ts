@@ -470,7 +470,12 @@ describe("an observation", () => {
       <p><a href="#lamp" aria-hidden="true"><img width="9" height="9"></a> <a href="#lamp">Lamp</a>
       <p><b aria-hidden="true" style="cursor: pointer">Read aloud</b>
       <p id="garden">${sign("leaf", "auto")} ${sign("gear", "auto")} Garden
-      <script>document.querySelector("#garden svg:last-of-type").__reactProps$1 = { onClick() {} }</script>`);
+      <p style="position: relative"><b aria-hidden="true" style="position: absolute; inset: 0; cursor: pointer"></b> Card
+      <script>
+        const [leaf, gear] = document.querySelectorAll("#garden svg");
+        leaf.kept = { get onClick() { return (document.title = "read"); } };
+        gear.__reactProps$1 = { onClick() {} };
+      </script>`);
     const { text } = await tab.look("dom");
     expect(text.match(/ e-[0-9a-f]{4}\b/g)).toHaveLength(5);
     expect(text.replace(/ e-[0-9a-f]{4}\b/g, "").split("\n")).toEqual([
@@ -479,6 +484,7 @@ describe("an observation", () => {
       "Office",
       "link: Lamp <#lamp>",
       "[img [icon: gear]] Garden",
+      "Card",
     ]);
   });
 

@@ -6,6 +6,8 @@ export const outlineSilence: typeof OutlineSilence = (words, marks) => {
   const CODE = ".monaco-editor .view-lines";
   const DRAWING = "i, svg, [role=img]";
   const NATIVE = "a, button, input, select, textarea";
+  /** Covers behind menus and over cards are larger, and have nothing on them. */
+  const MAX_SIGN = 64;
 
   /** Some older dialogs go on saying that they are hidden while they lie over the page. */
   const isOpenDialog = (element: Element) => {
@@ -19,6 +21,8 @@ export const outlineSilence: typeof OutlineSilence = (words, marks) => {
   const isSign = (element: Element) => {
     if (!marks.has(element) || !element.checkVisibility({ opacityProperty: true })) return false;
     if (element.matches(DRAWING)) return true;
+    const { height, width } = element.getBoundingClientRect();
+    if (Math.max(height, width) > MAX_SIGN) return false;
     const showsHand = /pointer|grab|move/.test(words.styleOf(element).cursor);
     return showsHand && !element.matches(NATIVE) && !/\p{L}{2}/u.test(element.textContent ?? "");
   };
