@@ -493,15 +493,17 @@ describe("an observation", () => {
       `<svg width="9" height="9" ${rest}><use href="#icon-star"/></svg>`.repeat(count);
     const tab = await browser.open(`<style>li, td { cursor: pointer } .pale { opacity: 0.3 }</style>
       <ul><li>Unrated<li>${stars(1)}<li>${stars(5)}</ul><button>${stars(2)}</button>
+      <p><button>${stars(5, 'fill="none"')}</button>
       <table><tr><td>Rating:<td class="day day-mon">${stars(4)}<td>${stars(3)}${stars(2, 'class="pale"')}
-      <td class="day day-mon"><td>End</table>`);
+      <td class="day day-mon"><td>${stars(5)}<td>End</table>`);
     const { text } = await tab.look("dom");
     expect(text.replace(/ e-[0-9a-f]{4}\b/g, "").split("\n")).toEqual([
       "- Unrated",
       "item [icon: icon-star]",
       "item [icon: icon-star x5]",
       "button [icon: icon-star x2]",
-      "table: row: Rating: | cell [icon: icon-star x4] | cell [icon: icon-star] |  | End",
+      "button [icon: icon-star]",
+      "table: row: Rating: | cell [icon: icon-star x4] |  |  |  | End",
     ]);
   });
 

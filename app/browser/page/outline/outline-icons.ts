@@ -8,6 +8,7 @@ export const outlineIcons: typeof OutlineIcons = (words) => {
     "a, button, input, select, textarea, [contenteditable], [role]:not([role=img]), [tabindex]:not([role=img])";
   /** No lines of a drawing. */
   const DRAWING = ":not(svg *), use";
+  const CELL = "td, [role=cell], [role=gridcell]";
   const PICTURE = "i, svg, use, [role=img]";
   /** Some icons have no class for their font beside their own, or one that begins in another way. */
   const FONT = /^(fa|icon|el-icon|mce-i|ql|ri)-/;
@@ -67,17 +68,27 @@ export const outlineIcons: typeof OutlineIcons = (words) => {
     return "";
   };
 
-  /** Four stars say more than a star. Where some of five are pale, five would be wrong. */
+  /** Four stars say more than a star. Nothing is known where they differ, since some may be pale, or lie over others. */
   const countOf = (sign: Element, name: string, element: Element) => {
-    const all = [...element.querySelectorAll(sign.localName)].filter(
-      (each) => each.checkVisibility({ opacityProperty: true }) && signOf(each) === name,
-    );
+    const signsIn = (place: Element) =>
+      [...place.querySelectorAll(sign.localName)].filter((each) =>
+        each.checkVisibility({ opacityProperty: true }),
+      );
     const opacityOf = (each: Element) => words.styleOf(each).opacity;
+    const all = signsIn(element);
     const looks = all.map((each) => {
       const { color, fill } = words.styleOf(each);
-      return [color, fill, ...words.withAncestors(each).map(opacityOf)].join();
+      return [signOf(each), color, fill, ...words.withAncestors(each).map(opacityOf)].join();
     });
-    return new Set(looks).size === 1 ? all.length : 1;
+    if (new Set(looks).size > 1) return null;
+    // Five may be all or none of five, unless the choices beside them have fewer.
+    const hasFewer = (place: Element) => {
+      const signs = signsIn(place);
+      return signs.length % 5 > 0 && signs.every((each) => signOf(each) === name);
+    };
+    const choices = element.matches(CELL) ? [] : [...(element.parentElement?.children ?? [])];
+    const isScale = all.length > 0 && all.length % 5 === 0;
+    return isScale && !choices.some(hasFewer) ? null : all.length;
   };
 
   return (element, isPlace) => {
@@ -89,7 +100,8 @@ export const outlineIcons: typeof OutlineIcons = (words) => {
       const name = signOf(each);
       if (!name) continue;
       const count = countOf(each, name, element);
-      return count > 1 ? `${name} x${count}` : name;
+      if (count === null && isPlace) return "";
+      return count && count > 1 ? `${name} x${count}` : name;
     }
     return "";
   };
