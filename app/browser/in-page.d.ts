@@ -311,6 +311,8 @@ export interface RowTools {
 
 /** What the window shows of an element. */
 export interface ElementSight {
+  /** Newer code editors are written to through such an element. */
+  isCode(element: PageElement): boolean;
   isVisible(element: PageElement): boolean;
   isInView(element: PageElement): boolean;
   isBelow(element: PageElement): boolean;
@@ -564,7 +566,11 @@ export declare function stateOfField(
 /** What the page shows below the field for the text in it. Nothing that holds `next`, or the field itself, is such a list. */
 export declare function listBelow(field: PageElement, next: PageElement | null): PageElement | null;
 
+/** Also within components. */
+export declare function focusedElement(): PageElement | null;
+
 export interface FieldTools {
+  readonly focusedElement: typeof focusedElement;
   readonly listBelow: typeof listBelow;
 }
 

@@ -2,7 +2,6 @@ import type { elementFacts as ElementFacts } from "../in-page.js";
 
 export const elementFacts: typeof ElementFacts = (words, sight) => {
   const FILLABLE = /^(text|email|password|tel|url|search|number|date|datetime-local|time|month|week)$/;
-  const CODE = ".native-edit-context";
 
   const scrollOf = (element: Element) => {
     const { clientHeight, clientWidth, scrollHeight: height, scrollLeft: left } = element;
@@ -20,7 +19,7 @@ export const elementFacts: typeof ElementFacts = (words, sight) => {
     const isFillable =
       element instanceof HTMLTextAreaElement ||
       (element instanceof HTMLInputElement && FILLABLE.test(element.type)) ||
-      (element instanceof HTMLElement && (element.isContentEditable || element.matches(CODE)));
+      (element instanceof HTMLElement && (element.isContentEditable || sight.isCode(element)));
     const hasValue = isControl || element instanceof HTMLSelectElement;
     const hasType = element instanceof HTMLInputElement || element instanceof HTMLButtonElement;
     return {

@@ -4,11 +4,13 @@ export const elementSight: typeof ElementSight = (words) => {
   /** Newer code editors take their text through an element without width, and no attribute says that it can be written to. */
   const CODE = ".native-edit-context";
 
+  const isCode = (element: Element) => element.matches(CODE);
+
   const isVisible = (element: Element) => {
     const { width, height } = words.boxOf(element);
     // The document of an old editor may have no height while it is empty.
     const isOpen = height > 0 || (element === document.body && document.body.isContentEditable);
-    if ((width <= 0 && !element.matches(CODE)) || !isOpen || words.isReplaced(element)) return false;
+    if ((width <= 0 && !isCode(element)) || !isOpen || words.isReplaced(element)) return false;
     const { display, visibility } = words.styleOf(element);
     return visibility !== "hidden" && display !== "none";
   };
@@ -35,5 +37,5 @@ export const elementSight: typeof ElementSight = (words) => {
   const isOverflowing = ({ clientHeight, clientWidth, scrollHeight, scrollWidth }: Element) =>
     scrollWidth > clientWidth || scrollHeight > clientHeight;
 
-  return { isVisible, isInView, isBelow, isReached, isOverflowing };
+  return { isCode, isVisible, isInView, isBelow, isReached, isOverflowing };
 };

@@ -86,9 +86,8 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
         );
 
   /** Where the keyboard writes, like the editor of a cell that comes after thousands of cells. */
-  const focusedElement = () => {
-    let focused = document.activeElement;
-    while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
+  const findFocused = () => {
+    const focused = make.focusedElement();
     return focused && focused !== document.body && isVisible(focused) ? [focused] : [];
   };
 
@@ -113,7 +112,7 @@ export const lookAtFrame: typeof LookAtFrame = (make, limits) => {
   const all = new Set([...clickable, ...found.readable]);
   const nothing = { order: [], findNext: () => null };
   const { findNext, order } = all.size > limits.maxRefs ? readNext(clickable) : nothing;
-  const first = order.length ? [...focusedElement(), ...order] : [];
+  const first = order.length ? [...findFocused(), ...order] : [];
   for (const element of first) clickable.add(element);
   const elements = [...new Set([...first, ...all])].slice(0, limits.maxRefs);
   const marks = elements.map((element, index) => [element, limits.marks[index] ?? ""] as const);

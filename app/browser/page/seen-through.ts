@@ -1,7 +1,6 @@
 import type { isSeenThrough as IsSeenThrough } from "../in-page.js";
 
 export const isSeenThrough: typeof IsSeenThrough = (element) => {
-  (element as Element & { scrollIntoViewIfNeeded(): void }).scrollIntoViewIfNeeded();
   const { height, left, top, width } = element.getBoundingClientRect();
   const right = Math.min(innerWidth, left + width);
   const bottom = Math.min(innerHeight, top + height);
