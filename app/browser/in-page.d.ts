@@ -580,6 +580,8 @@ export interface ListOption {
   readonly name: string;
   readonly index: number;
   readonly label: string;
+  /** The page lets nobody choose it now. */
+  readonly isLocked: boolean;
 }
 
 /** For a field into which a date or a number has just been written. */
