@@ -468,6 +468,29 @@ describe("an action", () => {
     );
   });
 
+  it("moves a slider with its arrows until it shows the value, and tells where it stands otherwise", async () => {
+    const tab = await browser.open(`<style>i { display: block; width: 20px; height: 20px }</style>
+      <i role="slider" tabindex="0" aria-label="Price" aria-valuenow="50"></i>
+      <i role="slider" tabindex="0" aria-label="Size" aria-valuenow="2" aria-valuetext="Large"></i><script>
+        const [price, size] = document.querySelectorAll("i");
+        const move = (slider, steps) => { slider.ariaValueNow = Math.max(0, +slider.ariaValueNow + (steps ?? 0)); };
+        price.onkeydown = ({ key }) => setTimeout(() => move(price, { ArrowUp: 5, ArrowDown: -5, PageUp: 50, PageDown: -50 }[key]));
+        size.onkeydown = ({ keyCode }) => {
+          if (keyCode === 37 || size.ariaValueNow < 2) move(size, { 37: -1, 39: 1 }[keyCode]);
+          size.ariaValueText = ["Small", "Medium", "Large"][size.ariaValueNow];
+        };
+      </script>`);
+    const seen = await tab.look("dom");
+    const fill = (name: string, text: string) => tab.act({ action: "fill", ref: seen.ref(name), text });
+    await fill("Price", "1285");
+    expect(await tab.evaluate("price.ariaValueNow")).toBe("1285");
+    await expect(fill("Price", "7")).rejects.toThrow('The page shows "10" for "7".');
+    for (const text of ["Small", "Medium"]) {
+      await fill("Size", text);
+      expect(await tab.evaluate("size.ariaValueText")).toBe(text);
+    }
+  });
+
   it("replaces a text in an editor as a hand does, also in a hidden tab, never writes it twice, and attaches no file", async () => {
     const page = `
       <div contenteditable role="textbox" aria-label="Post" id="post"><p>Old</p><p>End</p></div>

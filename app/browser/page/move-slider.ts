@@ -1,0 +1,52 @@
+import type { moveSlider as MoveSlider } from "../in-page.js";
+
+export const moveSlider: typeof MoveSlider = async (slider, text) => {
+  const isSlider =
+    slider instanceof HTMLElement &&
+    slider.matches("[role=slider], [role=spinbutton]") &&
+    !slider.matches("input, [contenteditable]") &&
+    slider.ariaValueNow !== null;
+  if (!isSlider || !text.trim()) return null;
+  /** Some have a thousand steps, and show each of them. */
+  const MAX_MS = 5000;
+  const CODES = { PageUp: 33, PageDown: 34, ArrowLeft: 37, ArrowUp: 38, ArrowRight: 39, ArrowDown: 40 };
+  const begunAt = performance.now();
+  const wanted = text.trim();
+  const number = Number(wanted.replace(/\s*%$/, ""));
+  const now = () => Number(slider.ariaValueNow);
+  const isReached = () => slider.ariaValueText === wanted || now() === number;
+
+  const press = (key: keyof typeof CODES) => {
+    const event = { bubbles: true, cancelable: true, composed: true, key, code: key, keyCode: CODES[key] };
+    for (const type of ["keydown", "keyup"]) slider.dispatchEvent(new KeyboardEvent(type, event));
+  };
+  const hasMoved = async (key: keyof typeof CODES) => {
+    const before = now();
+    press(key);
+    // Most sliders have moved at once, and timers would take longer than they do.
+    await null;
+    for (let tries = 0; tries < 5 && now() === before; tries++) {
+      await new Promise((done) => setTimeout(done, 10));
+    }
+    return now() !== before && performance.now() < begunAt + MAX_MS;
+  };
+
+  slider.focus();
+  if (Number.isNaN(number)) {
+    // Only the words on its way tell where it is.
+    for (const key of ["ArrowDown", "ArrowLeft", "ArrowUp", "ArrowRight"] as const) {
+      while (!isReached() && (await hasMoved(key)));
+    }
+  } else {
+    // Not all know each of these keys, and with the first ones they may go too far.
+    for (const [more, less] of [
+      ["PageUp", "PageDown"],
+      ["ArrowUp", "ArrowDown"],
+      ["ArrowRight", "ArrowLeft"],
+    ] as const) {
+      const isBelow = now() < number;
+      while (!isReached() && now() < number === isBelow && (await hasMoved(isBelow ? more : less)));
+    }
+  }
+  return isReached() ? text : (slider.ariaValueText ?? slider.ariaValueNow);
+};
