@@ -665,6 +665,22 @@ describe("an action", () => {
     expect(await tab.evaluate("row.checked")).toBe(true);
   });
 
+  it("opens what hides its control in a corner that takes no mouse, and closes nothing that has opened under the mouse", async () => {
+    const hidden = "position: absolute; width: 1px; height: 1px; overflow: hidden; pointer-events: none";
+    const tab = await browser.open(`
+      <div style="position: relative; width: 200px" onclick="document.title = 'open'">
+        <div style="${hidden}"><input role="combobox" readonly aria-label="Guests"></div><p>Choose</p>
+      </div>
+      <button id="menu" aria-expanded="false">Actions</button><script>
+        const open = (isOpen) => menu.setAttribute("aria-expanded", isOpen);
+        menu.onmouseenter = () => open(true);
+        menu.onclick = () => open(menu.ariaExpanded !== "true");
+      </script>`);
+    const seen = await tab.look("dom");
+    for (const name of ["Guests", "Actions"]) await tab.act({ action: "click", ref: seen.ref(name) });
+    expect(await tab.evaluate("[document.title, menu.ariaExpanded]")).toEqual(["open", "true"]);
+  });
+
   it("presses what only its content gives a size", async () => {
     const tab = await browser.open(`
       <div role="button" style="overflow: hidden" onclick="document.title = 'open'">
