@@ -10,7 +10,7 @@ export const outlineIcons: typeof OutlineIcons = (words, lightOf) => {
   const DRAWING = ":not(svg *), use";
   const CELL = "td, [role=cell], [role=gridcell]";
   const PICTURE = ":is(i, svg, span:empty, [role=img])";
-  /** It is told by itself. */
+  /** What has a name is told by itself. */
   const NAMED = "[aria-label], [title], :has(> title)";
   /** Larger ones are charts, or show a person. */
   const MAX_WIDTH = 40;
