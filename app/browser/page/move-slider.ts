@@ -2,8 +2,7 @@ import type { moveSlider as MoveSlider } from "../in-page.js";
 
 export const moveSlider: typeof MoveSlider = async (slider, text) => {
   const isSlider =
-    slider instanceof HTMLElement &&
-    slider.matches("[role=slider], [role=spinbutton]") &&
+    slider.matches("[role=separator], [role=slider], [role=spinbutton]") &&
     !slider.matches("input, [contenteditable]") &&
     slider.ariaValueNow !== null;
   if (!isSlider || !text.trim()) return null;
@@ -16,6 +15,8 @@ export const moveSlider: typeof MoveSlider = async (slider, text) => {
   const now = () => Number(slider.ariaValueNow);
   const isReached = () => slider.ariaValueText === wanted || now() === number;
 
+  const settle = () => new Promise((done) => setTimeout(done, 10));
+
   const press = (key: keyof typeof CODES) => {
     const event = { bubbles: true, cancelable: true, composed: true, key, code: key, keyCode: CODES[key] };
     for (const type of ["keydown", "keyup"]) slider.dispatchEvent(new KeyboardEvent(type, event));
@@ -25,13 +26,13 @@ export const moveSlider: typeof MoveSlider = async (slider, text) => {
     press(key);
     // Most sliders have moved at once, and timers would take longer than they do.
     await null;
-    for (let tries = 0; tries < 5 && now() === before; tries++) {
-      await new Promise((done) => setTimeout(done, 10));
-    }
+    for (let tries = 0; tries < 5 && now() === before; tries++) await settle();
     return now() !== before && performance.now() < begunAt + MAX_MS;
   };
 
-  slider.focus();
+  (slider as HTMLElement).focus();
+  // Where a track has two, some pages learn only afterwards which one is meant.
+  await settle();
   if (Number.isNaN(number)) {
     // Only the words on its way tell where it is.
     for (const key of ["ArrowDown", "ArrowLeft", "ArrowUp", "ArrowRight"] as const) {
