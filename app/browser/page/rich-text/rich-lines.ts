@@ -1,0 +1,48 @@
+import type { richLines as RichLines } from "../../in-page.js";
+
+export const richLines: typeof RichLines = (make, editor, text) => {
+  // A look begins the items of lists with a sign that stands nowhere in them, and writes the cells of a row into one line.
+  const SIGN = /^\s*([-•*]|\d+\.|item \d+:) +/;
+  const settle = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+  const linesOf = (words: string) =>
+    words
+      .replaceAll("\u00a0", " ")
+      .replace(/[\u200b\u2060\ufeff]/g, "")
+      .split("\n")
+      .map((line) => line.trimEnd())
+      .filter(Boolean);
+
+  const old = make.readLines(editor);
+  const isOld = (line: string) => old.some((each) => each.text === line);
+  const [hasItems, hasCells] = ["li", "td, th"].map((kind) => editor.querySelector(kind) !== null);
+  const cellsOf = (line: string) =>
+    hasCells && !isOld(line) ? line.split(/\s*[|\t]\s*/).filter(Boolean) : [line];
+  const wanted = linesOf(text)
+    .flatMap(cellsOf)
+    .map((line) => {
+      const isItem = hasItems === true && SIGN.test(line) && !isOld(line);
+      return { isItem, text: isItem ? line.replace(SIGN, "") : line };
+    });
+
+  // Some editors draw the numbers of a list as lines of their own.
+  const shown = () =>
+    make.readLines(editor).filter((line) => !line.isFixed || wanted.some((each) => each.text === line.text));
+  const become = async (texts: readonly string[]) => {
+    const areShown = () => String(shown().map((line) => line.text)) === String(texts);
+    for (let tries = 0; tries < 6 && !areShown(); tries++) await settle(50);
+    // Some editors draw their own text again.
+    await settle(50);
+    return areShown();
+  };
+
+  const hasBreaks = () =>
+    [...editor.querySelectorAll("br")].some((each) => each.previousSibling && each.nextSibling);
+  const paragraphsOf = (words: string) => String(words.split(/\n\s*\n/).map((each) => linesOf(each).length));
+  const hasJoined = () =>
+    text.includes("\n\n") &&
+    hasBreaks() &&
+    // biome-ignore lint/performance/useDomNodeTextContent: only what is rendered has lines.
+    paragraphsOf(text) !== paragraphsOf((editor as HTMLElement).innerText);
+  const isParagraph = editor.matches("p, h1, h2, h3, h4, h5, h6, li, .codex-editor *");
+  return { isParagraph, wanted, shown, become, hasBreaks, hasJoined };
+};
