@@ -1,7 +1,11 @@
 import type { readLines as ReadLines, RichLetter, RichLine } from "../../in-page.js";
 
 export const readLines: typeof ReadLines = (editor) => {
-  const KINDS = { item: "li", cell: "td, th", heading: "h1, h2, h3, h4, h5, h6" } as const;
+  const KINDS = [
+    ["item", "li"],
+    ["cell", "td, th"],
+    ["heading", "h1, h2, h3, h4, h5, h6"],
+  ] as const;
   const blocks = new Map<Element, Element>();
   const findBlock = (element: Element): Element => {
     const isInline = /^(inline|contents)/.test(getComputedStyle(element).display);
@@ -15,9 +19,8 @@ export const readLines: typeof ReadLines = (editor) => {
   };
 
   const kindOf = (element: Element) => {
-    const kinds = ["item", "cell", "heading"] as const;
     const isIn = (part: Element | null) => part !== null && part !== editor && editor.contains(part);
-    return kinds.find((kind) => isIn(element.closest(KINDS[kind]))) ?? "text";
+    return KINDS.find(([, tags]) => isIn(element.closest(tags)))?.[0] ?? "text";
   };
 
   const lines: RichLine[] = [];
