@@ -29,19 +29,20 @@ export const compareLines: typeof CompareLines = (old, wanted) => {
     before ? { before, step, cost: before.cost + cost } : NO_WAY;
   const cheapest = (ways: readonly Way[]) =>
     ways.reduce((one, other) => (other.cost < one.cost ? other : one));
+  const wayTo = (from: number, to: number, above: readonly Way[], row: readonly Way[]) => {
+    if (Math.abs(from - to) > MAX_CHANGES) return NO_WAY;
+    if (from + to === 0) return { cost: 0 };
+    const change = costOfChange(from - 1, to - 1);
+    return cheapest([
+      go(above[to - 1], change > 0 ? "correct" : "keep", change),
+      go(above[to], "remove", 1),
+      go(row[to - 1], "add", 1),
+    ]);
+  };
   let above: Way[] = [];
   for (let from = 0; from <= old.length; from++) {
     const row: Way[] = [];
-    for (let to = 0; to <= wanted.length; to++) {
-      const isFar = Math.abs(from - to) > MAX_CHANGES;
-      const change = isFar || !from || !to ? Number.POSITIVE_INFINITY : costOfChange(from - 1, to - 1);
-      const ways = [
-        go(above[to - 1], change > 0 ? "correct" : "keep", change),
-        go(above[to], "remove", 1),
-        go(row[to - 1], "add", 1),
-      ];
-      row.push(isFar ? NO_WAY : from + to === 0 ? { cost: 0 } : cheapest(ways));
-    }
+    for (let to = 0; to <= wanted.length; to++) row.push(wayTo(from, to, above, row));
     above = row;
   }
 
