@@ -683,6 +683,11 @@ item [icon: check]: Cake
        <ol><li>Address<li aria-current="step">Payment</ol><button aria-current="date">14</button>`,
       'progressbar "Upload": 45\nspinbutton: button "More"\nitem 1: Address\nitem 2 [current]: Payment\nbutton [today]: 14',
     ],
+    [
+      "a switch as it is drawn, whatever the box behind it holds",
+      `<input type="checkbox" role="switch" aria-checked="true"> <input type="checkbox" role="switch" checked>`,
+      "switch [checked]\nswitch [checked]",
+    ],
     ["what a short button does", `<button title="Delete">F8</button>`, 'button "Delete": F8'],
     [
       "which seat of a plan it is",

@@ -28,6 +28,7 @@ export const outlineElement: typeof OutlineElement = (words, marks, numberOf, ic
   const CONTROL = "input, select, textarea";
   /** Others have a value or a state, and are drawn for that. */
   const SIGNED = /^(button|clickable|img|link|menuitem|tab)$/;
+  const BOX = "input:is([type=checkbox], [type=radio])";
   /** These may hold others that are pressed by themselves. */
   const PLACE = /^(cell|gridcell|item|option)$/;
   const CELL = /^(grid)?cell$/;
@@ -85,7 +86,9 @@ export const outlineElement: typeof OutlineElement = (words, marks, numberOf, ic
     if (!element.matches(MAY_HAVE_STATES)) return [];
     const details = element.localName === "summary" ? element.parentElement : null;
     const is = (name: string) => element.getAttribute(`aria-${name}`);
-    const isTicked = element instanceof HTMLInputElement && /^(checkbox|radio)$/.test(element.type);
+    // A page that draws its switch may leave the box behind it as it was.
+    const isTicked =
+      element instanceof HTMLInputElement && element.matches(`${BOX}:not([role=switch][aria-checked])`);
     const sort = is("sort");
     // Many pages only draw a red line around the field.
     const isInvalid = (is("invalid") && is("invalid") !== "false") || element.matches(".is-invalid");
