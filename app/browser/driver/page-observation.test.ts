@@ -688,6 +688,12 @@ item [icon: check]: Cake
       `<input type="checkbox" role="switch" aria-checked="true"> <input type="checkbox" role="switch" checked>`,
       "switch [checked]\nswitch [checked]",
     ],
+    [
+      "no tick that is hidden beside words from elsewhere",
+      `<p><template shadowrootmode="open"><b style="cursor: pointer"><i class="fa-check"></i><slot></slot></b></template>Tea</p>
+       <button><i class="fa-check" style="visibility: hidden"></i><i class="fa-mug"></i></button>`,
+      "clickable: Tea\nbutton [icon: mug]",
+    ],
     ["what a short button does", `<button title="Delete">F8</button>`, 'button "Delete": F8'],
     [
       "which seat of a plan it is",
