@@ -694,6 +694,11 @@ item [icon: check]: Cake
        <button><i class="fa-check" style="visibility: hidden"></i><i class="fa-mug"></i></button>`,
       "clickable: Tea\nbutton [icon: mug]",
     ],
+    [
+      "what can't be pressed, also where only the mouse shows it",
+      `<button style="cursor: not-allowed">Pay</button><p inert><button>Old offer</button> for Ann`,
+      "button [disabled]: Pay\n[button [disabled]: Old offer] for Ann",
+    ],
     ["what a short button does", `<button title="Delete">F8</button>`, 'button "Delete": F8'],
     [
       "which seat of a plan it is",
