@@ -699,6 +699,12 @@ item [icon: check]: Cake
       `<button style="cursor: not-allowed">Pay</button><p inert><button>Old offer</button> for Ann`,
       "button [disabled]: Pay\n[button [disabled]: Old offer] for Ann",
     ],
+    [
+      "the icons of choices, but not their ticks",
+      `<button role="radio" aria-checked="true"><i class="fa-check"></i><i class="fa-align-left"></i></button>
+       <button role="checkbox" aria-checked="true"><i class="fa-check"></i></button><input type="checkbox" class="box box-small">`,
+      "radio [icon: align-left] [checked]\ncheckbox [checked]\ncheckbox",
+    ],
     ["what a short button does", `<button title="Delete">F8</button>`, 'button "Delete": F8'],
     [
       "which seat of a plan it is",

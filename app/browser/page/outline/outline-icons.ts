@@ -101,7 +101,9 @@ export const outlineIcons: typeof OutlineIcons = (words, lightOf) => {
     const drawings = [...button.querySelectorAll(DRAWING)].filter((each) => isSeen(each) === isSeen(button));
     for (const each of [...drawings.slice(0, MAX_INNER), button]) {
       const name = signOf(each);
-      if (name) return counted(name, countOf(each, name, button) ?? 1);
+      // A tick is told as its state.
+      const isState = /check/.test(name) && button.matches("[aria-checked]");
+      if (name && !isState) return counted(name, countOf(each, name, button) ?? 1);
     }
     return "";
   };
