@@ -705,6 +705,11 @@ item [icon: check]: Cake
        <button role="checkbox" aria-checked="true"><i class="fa-check"></i></button><input type="checkbox" class="box box-small">`,
       "radio [icon: align-left] [checked]\ncheckbox [checked]\ncheckbox",
     ],
+    [
+      "the current step where the mark is around its button",
+      `<div aria-current="step" role="presentation"><button>Pay</button></div>`,
+      "button [current]: Pay",
+    ],
     ["what a short button does", `<button title="Delete">F8</button>`, 'button "Delete": F8'],
     [
       "which seat of a plan it is",
