@@ -710,6 +710,11 @@ item [icon: check]: Cake
       `<div aria-current="step" role="presentation"><button>Pay</button></div>`,
       "button [current]: Pay",
     ],
+    [
+      "no share of a bar that only moves, and what the browser suggests for a field",
+      `<progress></progress><p><input autofocus list="ways"><datalist id="ways"><option>Air<option>Sea</datalist>`,
+      "progressbar\ntextbox [focused] [suggested: Air, Sea]",
+    ],
     ["what a short button does", `<button title="Delete">F8</button>`, 'button "Delete": F8'],
     [
       "which seat of a plan it is",

@@ -88,6 +88,12 @@ export const outlineElement: typeof OutlineElement = (words, marks, numberOf, ic
     !element.matches("[role=img]") &&
     (element.closest("[inert]") !== null || words.styleOf(element).cursor === "not-allowed");
 
+  /** The browser shows them below the field. */
+  const suggestionsFor = (element: Element) => {
+    const list = element instanceof HTMLInputElement && element.matches(":focus") ? element.list : null;
+    return [...(list?.options ?? [])].slice(0, MAX_CHOICES).map(({ value }) => value);
+  };
+
   const statesOf = (element: Element) => {
     const isDisabled = isOff(element) || element.matches(":disabled, [aria-disabled=true]");
     if (!isDisabled && !element.matches(MAY_HAVE_STATES)) return [];
@@ -96,6 +102,7 @@ export const outlineElement: typeof OutlineElement = (words, marks, numberOf, ic
     // A page that draws its switch may leave the box behind it as it was.
     const isTicked =
       element instanceof HTMLInputElement && element.matches(`${BOX}:not([role=switch][aria-checked])`);
+    const suggestions = suggestionsFor(element);
     const sort = is("sort");
     // Some pages mark what is around the button or link, which isn't told.
     const around = element.matches(":first-child") ? element.parentElement : null;
@@ -120,6 +127,7 @@ export const outlineElement: typeof OutlineElement = (words, marks, numberOf, ic
       (element.matches("input:required, select:required, textarea:required") || is("required") === "true") &&
         "required",
       element.matches(":focus") && "focused",
+      suggestions.length > 0 && `suggested: ${suggestions.join(", ")}`,
     ];
     return states.filter(Boolean).map((state) => ` [${state}]`);
   };
@@ -158,6 +166,7 @@ export const outlineElement: typeof OutlineElement = (words, marks, numberOf, ic
       const chosen = [...element.selectedOptions].map(nameOfOption).join(", ");
       return `${chosen} (of ${choices.join(", ")}${more})`;
     }
+    if (element.matches("progress:indeterminate")) return "";
     if (element instanceof HTMLProgressElement || element instanceof HTMLMeterElement) {
       return `${element.value} of ${element.max}`;
     }
