@@ -198,12 +198,13 @@ describe("an observation", () => {
     expect((await tab.look("dom")).text).toMatch(/textbox e-\w+ \[focused\]: Dear Ann$/);
   });
 
-  it("tells a sorted table as it is seen, and which fields are refused", async () => {
+  it("tells a sorted table as it is seen, which fields are refused, and what is chosen", async () => {
     const tab = await browser.open(`<div role="table">
         <div role="row" aria-rowindex="1"><i role="columnheader" aria-sort="ascending">Price</i></div>
         <div role="row" aria-rowindex="3">9</div><p>Nine</p><div role="row" aria-rowindex="2">5</div></div>
       <form><input pattern="[A-Z]+-[0-9]+" title="Like AB-12" aria-label="Number" value="x"><button>Send</button></form>
-      <input class="is-invalid" aria-label="Name" value="A,">`);
+      <input class="is-invalid" aria-label="Name" value="A,"><a class="chip chip--selected" href="#">Vegan</a>
+      <a class="inactive hover:active" href="#">Vegetarian</a><a class="page active" aria-current="page" href="#">2</a>`);
     await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Send") });
     const { text } = await tab.look("dom");
     expect(text.replace(/ e-[0-9a-f]{4}\b/g, "").split("\n")).toEqual([
@@ -215,6 +216,9 @@ describe("an observation", () => {
       expect.stringMatching(/^textbox "Number" \[invalid: .+ Like AB-12\] \[focused\]: x$/),
       "button: Send",
       'textbox "Name" [invalid]: A,',
+      "link [selected]: Vegan <#>",
+      "link: Vegetarian <#>",
+      "link [current]: 2 <#>",
     ]);
   });
 

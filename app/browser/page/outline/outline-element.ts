@@ -94,9 +94,20 @@ export const outlineElement: typeof OutlineElement = (words, marks, numberOf, ic
     return [...(list?.options ?? [])].slice(0, MAX_CHOICES).map(({ value }) => value);
   };
 
+  const TOLD_CHOICE = "input, [aria-checked], [aria-current], [aria-pressed], [aria-selected]";
+  /** Many pages show only by a colour what is chosen, and only their own word for it tells what the colour means. */
+  const ownWordFor = (element: Element) => {
+    const isTold = () =>
+      element.matches(`${TOLD_CHOICE}, [role=combobox]`) || element.querySelector(TOLD_CHOICE);
+    if (!marks.has(element) || isTold()) return "";
+    const CHOSEN = /(?:^|[\s_-]|is)(active|checked|chosen|current|selected)(?=\s|$|_)/i;
+    return CHOSEN.exec(element.getAttribute("class") ?? "")?.[1]?.toLowerCase() ?? "";
+  };
+
   const statesOf = (element: Element) => {
     const isDisabled = isOff(element) || element.matches(":disabled, [aria-disabled=true]");
-    if (!isDisabled && !element.matches(MAY_HAVE_STATES)) return [];
+    const ownWord = ownWordFor(element);
+    if (!isDisabled && !ownWord && !element.matches(MAY_HAVE_STATES)) return [];
     const details = element.localName === "summary" ? element.parentElement : null;
     const is = (name: string) => element.getAttribute(`aria-${name}`);
     // A page that draws its switch may leave the box behind it as it was.
@@ -122,6 +133,7 @@ export const outlineElement: typeof OutlineElement = (words, marks, numberOf, ic
       is("pressed") === "true" && "pressed",
       // In a calendar, another day may be chosen.
       current === "date" ? "today" : current && current !== "false" && "current",
+      ownWord,
       sort && /^(ascending|descending)$/.test(sort) && `sorted ${sort}`,
       complaint ? `invalid: ${complaint}` : isInvalid && "invalid",
       (element.matches("input:required, select:required, textarea:required") || is("required") === "true") &&
