@@ -643,6 +643,24 @@ export interface ListOption {
   readonly isLocked: boolean;
 }
 
+/** The list that belongs to a field, as far as the page has drawn it. */
+export declare function drawnListOf(element: PageElement, text: string): DrawnList;
+
+export interface DrawnList {
+  /** The field says that it opens a list. */
+  readonly isList: boolean;
+  readonly opensByKey: boolean;
+  readonly isOpen: boolean;
+  readonly isInDialog: boolean;
+  /** Of the options that stand there now. */
+  readonly names: readonly string[];
+  /** Those whose words are exactly the text. */
+  readonly meant: readonly PageElement[];
+  readonly isChosen: boolean;
+  /** Long lists draw only what is in view. Goes to the top, or on from there, and answers whether there may be more. */
+  scroll(toTop: boolean): boolean;
+}
+
 /** For a field into which a date or a number has just been written. */
 export declare function watchField(element: PageElement, text: string): WatchedField;
 

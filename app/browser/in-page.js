@@ -4,6 +4,7 @@ export * from "./page/browser-pointer.ts";
 export * from "./page/click-place.ts";
 export * from "./page/cover-over.ts";
 export * from "./page/drawn-anew.ts";
+export * from "./page/drawn-list.ts";
 export * from "./page/element-facts.ts";
 export * from "./page/element-sight.ts";
 export * from "./page/element-words.ts";
