@@ -298,6 +298,10 @@ class PageAction {
         return null;
       case "fill":
         await assertSameText(this.#driver, request.ref);
+        if (element && (await takesNoText(element))) {
+          await this.#choose(element, request.ref, request.text);
+          return null;
+        }
         // A text that the field has cut off is the agent's own, too.
         if (element)
           await fill(this.#driver, this.#user, element, request.text).finally(() =>
@@ -571,6 +575,12 @@ class PageAction {
       recovery: "observe",
     });
   }
+}
+
+/** Some lists keep a field for the keys only, and a text is lost there. */
+async function takesNoText(element: ElementHandle): Promise<boolean> {
+  const isForKeys = (await element.getAttribute("inputmode")) === "none";
+  return isForKeys && (await element.getAttribute("role")) === "combobox";
 }
 
 function unusable(state: string): DesktopBrowserError {
