@@ -488,13 +488,17 @@ describe("an observation", () => {
       <p><b aria-hidden="true" style="cursor: pointer">Read aloud</b>
       <p id="garden">${sign("leaf", "auto")} ${sign("gear", "auto")} Garden
       <p style="position: relative"><b aria-hidden="true" style="position: absolute; inset: 0; cursor: pointer"></b> Card
+      <p>Anna <button aria-hidden="true">×</button>
+      <p>Two <button aria-hidden="true">+</button><button aria-hidden="true">-</button>
+      <p><b aria-hidden="true"><input type="checkbox" checked></b> Tea
+      <p><input type="checkbox" aria-hidden="true" style="pointer-events: none"> Milk
       <script>
         const [leaf, gear] = document.querySelectorAll("#garden svg");
         leaf.kept = { get onClick() { return (document.title = "read"); } };
         gear.__reactProps$1 = { onClick() {} };
       </script>`);
     const { text } = await tab.look("dom");
-    expect(text.match(/ e-[0-9a-f]{4}\b/g)).toHaveLength(5);
+    expect(text.match(/ e-[0-9a-f]{4}\b/g)).toHaveLength(7);
     expect(text.replace(/ e-[0-9a-f]{4}\b/g, "").split("\n")).toEqual([
       `[img [icon: arrows]] [img "Remove": img [icon: times]] Library`,
       "[clickable: ⋮⋮] Shop",
@@ -502,6 +506,10 @@ describe("an observation", () => {
       "link: Lamp <#lamp>",
       "[img [icon: gear]] Garden",
       "Card",
+      "Anna [button: ×]",
+      "Two",
+      "[checkbox [checked]] Tea",
+      "Milk",
     ]);
   });
 
