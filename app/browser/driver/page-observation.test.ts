@@ -477,6 +477,20 @@ describe("an observation", () => {
     expect(await tab.evaluate("document.querySelectorAll('i')[1].textContent")).toBe("open");
   });
 
+  it("names what takes a choice away in a field that is pressed as well", async () => {
+    const tab = await browser.open(`<style>div { cursor: pointer }</style>
+      <div>Tea <i role="presentation">×</i></div><div>Milk <svg width="9" height="9"></svg></div>
+      <div>Rice <svg width="9" height="9"></svg></div><button>Close <i>×</i></button>
+      <script>document.querySelector("svg").__reactProps$1 = { onClick() {} }</script>`);
+    const { text } = await tab.look("dom");
+    expect(text.replace(/ e-[0-9a-f]{4}\b/g, "").split("\n")).toEqual([
+      "clickable: Tea [clickable: ×]",
+      "clickable: Milk [clickable]",
+      "clickable: Rice",
+      "button: Close ×",
+    ]);
+  });
+
   it("names handles and crosses that are hidden from readers, and nothing else that is", async () => {
     const sign = (name: string, cursor: string) =>
       `<svg role="img" aria-hidden="true" data-icon="${name}" width="9" height="9" style="cursor: ${cursor}"></svg>`;

@@ -263,7 +263,11 @@ export const outlineElement: typeof OutlineElement = (words, marks, numberOf, ic
     const ownRole = roleOf(element);
     // An area that takes files opens their chooser, too, though many call it a mere presentation.
     const isClickable =
-      !ownRole && mark && element.matches(":not([role]), [tabindex='0']:has(> input[type=file])");
+      !ownRole &&
+      mark &&
+      element.matches(
+        ":not([role]), [role=presentation]:not(:has(*)), [tabindex='0']:has(> input[type=file])",
+      );
     const box = isClickable ? boxBehind(element) : null;
     const role = ownRole || (isClickable ? (box && words.roleOf(box)) || "clickable" : "");
     return (
