@@ -491,6 +491,16 @@ describe("an observation", () => {
     ]);
   });
 
+  it.each([
+    ["__reactProps$1", "onClick"],
+    ["_vei", "onContextmenu"],
+  ])("names the days and areas for which a framework listens: %s", async (key, call) => {
+    const tab = await browser.open(`<table><tr><td>1<td>2</table>
+      <script>document.querySelector("td").${key} = { ${call}() {} }</script>`);
+    const { text } = await tab.look("dom");
+    expect(text).toMatch(/^table: row: e-\w+ 1 \| 2$/);
+  });
+
   it("names handles and crosses that are hidden from readers, and nothing else that is", async () => {
     const sign = (name: string, cursor: string) =>
       `<svg role="img" aria-hidden="true" data-icon="${name}" width="9" height="9" style="cursor: ${cursor}"></svg>`;

@@ -5,24 +5,29 @@ import type { findHeard as FindHeard } from "../in-page.js";
  * can be pressed. Only the page's own script world knows, so its answer is no more than a hint: the page may have changed what is asked.
  */
 export const findHeard: typeof FindHeard = () => {
-  /**
-   * React and Vue listen by themselves, and keep at the element what they call for it. What others keep there may answer by a script,
-   * and then the engine gives up, as it does at a regular expression.
-   */
-  const isDrawingHeard = (element: Element) =>
-    Reflect.ownKeys(element).some((key) => {
-      const name = String(key);
-      const isKept = name.startsWith("__reactProps") || name.includes("_vei");
-      return isKept && (element as never as Record<PropertyKey, { onClick?: unknown }>)[key]?.onClick;
-    });
-  const drawings = [...document.getElementsByTagName("svg")].filter(isDrawingHeard);
+  const MAX_ASKED = 50;
   const all = document.getElementsByTagName("*");
+  /**
+   * React and Vue listen by themselves, and keep at the element what they call for it, under the same name at each. What others keep
+   * there may answer by a script, and then the engine gives up, as it does at a regular expression.
+   */
+  const isKept = (key: PropertyKey) => {
+    const name = String(key);
+    return name.startsWith("__reactProps") || name.includes("_vei");
+  };
+  const asked = document.querySelectorAll("body > * > *, button, input, li, svg, td");
+  let kept: PropertyKey | undefined;
+  for (let index = 0; index < MAX_ASKED && !kept; index++) {
+    kept = Reflect.ownKeys(asked[index] ?? {}).find(isKept);
+  }
   const places: number[] = [];
-  let next = 0;
   for (let place = 0; place < all.length; place++) {
-    const isDrawing = all[place] === drawings[next];
-    if (isDrawing) next++;
-    if (isDrawing || (all[place] as HTMLElement).onclick) places[places.length] = place;
+    // The engine checks each call for what it may change, so there is none here.
+    const element = all[place] as never as Record<PropertyKey, Record<string, unknown> | undefined>;
+    let isHeard: unknown = element.onclick;
+    const calls = kept && element[kept];
+    if (calls) isHeard ||= calls.onClick || calls.onContextMenu || calls.onContextmenu;
+    if (isHeard) places[places.length] = place;
   }
   return { count: all.length, places };
 };
