@@ -501,6 +501,17 @@ describe("an observation", () => {
     expect(text).toMatch(/^table: row: e-\w+ 1 \| 2$/);
   });
 
+  it("names the button of a component once", async () => {
+    const tab = await browser.open(`<my-button></my-button><my-card>Lamp</my-card><script>
+      const style = "<style>:host { display: inline-block; cursor: pointer }</style>";
+      const draw = (name, html) => document.querySelector(name).attachShadow({ mode: "open" }).innerHTML = style + html;
+      draw("my-button", "<button>Save</button>");
+      draw("my-card", "<slot></slot><p><button>Buy</button>");
+    </script>`);
+    const { text } = await tab.look("dom");
+    expect(text.replace(/ e-[0-9a-f]{4}\b/g, "")).toBe("button: Save\nclickable\n  Lamp\n  button: Buy");
+  });
+
   it("names handles and crosses that are hidden from readers, and nothing else that is", async () => {
     const sign = (name: string, cursor: string) =>
       `<svg role="img" aria-hidden="true" data-icon="${name}" width="9" height="9" style="cursor: ${cursor}"></svg>`;
