@@ -468,9 +468,22 @@ describe("an action", () => {
 
   it("moves a slider with its arrows until it shows the value, and tells where it stands otherwise", async () => {
     const tab = await browser.open(`<style>i { display: block; width: 20px; height: 20px }</style>
-      <i role="slider" tabindex="0" aria-label="Price" aria-valuenow="50"></i>
-      <i role="slider" tabindex="0" aria-label="Size" aria-valuenow="2" aria-valuetext="Large"></i><script>
-        const [price, size] = document.querySelectorAll("i");
+      <p><b><i role="slider" tabindex="0" aria-label="Price" aria-valuenow="50"></i></b></p>
+      <p><b><i role="slider" tabindex="0" aria-label="Size" aria-valuenow="2" aria-valuetext="Large"></i></b></p>
+      <p id="range"><i role="slider" tabindex="0" aria-label="From"></i><i role="slider" tabindex="0" aria-label="To"></i></p><script>
+        const [price, size, ...ends] = document.querySelectorAll("i");
+        const values = [20, 60];
+        const show = () => ends.forEach((end, at) => { end.ariaValueNow = values[at]; });
+        show();
+        range.onkeydown = ({ key }) => {
+          // An end that has passed the other one takes its place, and the focus.
+          const at = ends.indexOf(document.activeElement);
+          const value = values[at] + ({ ArrowUp: 5, ArrowDown: -5, PageUp: 50, PageDown: -50 }[key] ?? 0);
+          values.splice(at, 1, value);
+          values.sort((one, other) => one - other);
+          ends[values.indexOf(value)].focus();
+          show();
+        };
         const move = (slider, steps) => { slider.ariaValueNow = Math.max(0, +slider.ariaValueNow + (steps ?? 0)); };
         price.onkeydown = ({ key }) => setTimeout(() => move(price, { ArrowUp: 5, ArrowDown: -5, PageUp: 50, PageDown: -50 }[key]));
         size.onkeydown = ({ keyCode }) => {
@@ -487,6 +500,9 @@ describe("an action", () => {
       await fill("Size", text);
       expect(await tab.evaluate("size.ariaValueText")).toBe(text);
     }
+    await fill("From", "50");
+    await fill("To", "90");
+    expect(await tab.evaluate("values")).toEqual([50, 90]);
   });
 
   it("replaces a text in an editor as a hand does, also in a hidden tab, never writes it twice, and attaches no file", async () => {

@@ -39,12 +39,16 @@ export const moveSlider: typeof MoveSlider = async (slider, text) => {
       while (!isReached() && (await hasMoved(key)));
     }
   } else {
-    // Not all know each of these keys, and with the first ones they may go too far.
-    for (const [more, less] of [
+    // Not all know each of these keys, and with the first ones they may go too far. One end of a range would pass the other so, and
+    // they change places.
+    const track = slider.parentElement?.parentElement;
+    const isOfRange = (track?.querySelectorAll("[role=slider]").length ?? 0) > 1;
+    const keys = [
       ["PageUp", "PageDown"],
       ["ArrowUp", "ArrowDown"],
       ["ArrowRight", "ArrowLeft"],
-    ] as const) {
+    ] as const;
+    for (const [more, less] of keys.slice(isOfRange ? 1 : 0)) {
       const isBelow = now() < number;
       while (!isReached() && now() < number === isBelow && (await hasMoved(isBelow ? more : less)));
     }
