@@ -475,10 +475,16 @@ describe("an action", () => {
         const values = [20, 60];
         const show = () => ends.forEach((end, at) => { end.ariaValueNow = values[at]; });
         show();
+        let keys = 0;
+        const { port1, port2 } = new MessageChannel();
+        port1.onmessage = () => { keys = 0; };
         range.onkeydown = ({ key }) => {
+          // It takes many keys without a pause for a fault of its own.
+          if (++keys > 50) range.remove();
+          port2.postMessage("");
           // An end that has passed the other one takes its place, and the focus.
           const at = ends.indexOf(document.activeElement);
-          const value = values[at] + ({ ArrowUp: 5, ArrowDown: -5, PageUp: 50, PageDown: -50 }[key] ?? 0);
+          const value = values[at] + ({ ArrowUp: 0.5, ArrowDown: -0.5, PageUp: 50, PageDown: -50 }[key] ?? 0);
           values.splice(at, 1, value);
           values.sort((one, other) => one - other);
           ends[values.indexOf(value)].focus();
@@ -502,7 +508,7 @@ describe("an action", () => {
     }
     await fill("From", "50");
     await fill("To", "90");
-    expect(await tab.evaluate("values")).toEqual([50, 90]);
+    expect(await tab.evaluate("[range.isConnected, ...values]")).toEqual([true, 50, 90]);
   });
 
   it("replaces a text in an editor as a hand does, also in a hidden tab, never writes it twice, and attaches no file", async () => {

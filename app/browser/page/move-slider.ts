@@ -16,6 +16,14 @@ export const moveSlider: typeof MoveSlider = async (slider, text) => {
   const isReached = () => slider.ariaValueText === wanted || now() === number;
 
   const settle = () => new Promise((done) => setTimeout(done, 10));
+  /** No timer: in a tab that nobody sees, it would take a second. */
+  const pause = () =>
+    new Promise((done) => {
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = done;
+      port2.postMessage(null);
+    });
+  let presses = 0;
 
   const press = (key: keyof typeof CODES) => {
     const event = { bubbles: true, cancelable: true, composed: true, key, code: key, keyCode: CODES[key] };
@@ -24,8 +32,9 @@ export const moveSlider: typeof MoveSlider = async (slider, text) => {
   const hasMoved = async (key: keyof typeof CODES) => {
     const before = now();
     press(key);
-    // Most sliders have moved at once, and timers would take longer than they do.
-    await null;
+    // Most sliders have moved at once. But without a pause now and then, some pages believe that they go round in circles, and break
+    // down.
+    await (++presses % 10 === 0 && pause());
     for (let tries = 0; tries < 5 && now() === before; tries++) await settle();
     return now() !== before && performance.now() < begunAt + MAX_MS;
   };
@@ -39,16 +48,18 @@ export const moveSlider: typeof MoveSlider = async (slider, text) => {
       while (!isReached() && (await hasMoved(key)));
     }
   } else {
-    // Not all know each of these keys, and with the first ones they may go too far. One end of a range would pass the other so, and
-    // they change places.
-    const track = slider.parentElement?.parentElement;
-    const isOfRange = (track?.querySelectorAll("[role=slider]").length ?? 0) > 1;
+    // One end of a range would pass the other with a large step, and they change places.
+    const ends = slider.parentElement?.parentElement?.querySelectorAll("[role=slider]") ?? [];
+    const isBeforeOther = [...ends].some(
+      (end) => end !== slider && Number(end.ariaValueNow) > now() === now() < number,
+    );
+    // Not all know each of these keys, and with the first ones they may go too far.
     const keys = [
       ["PageUp", "PageDown"],
       ["ArrowUp", "ArrowDown"],
       ["ArrowRight", "ArrowLeft"],
     ] as const;
-    for (const [more, less] of keys.slice(isOfRange ? 1 : 0)) {
+    for (const [more, less] of isBeforeOther ? keys.slice(1) : keys) {
       const isBelow = now() < number;
       while (!isReached() && now() < number === isBelow && (await hasMoved(isBelow ? more : less)));
     }
