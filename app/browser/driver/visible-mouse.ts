@@ -173,8 +173,11 @@ export class VisibleMouse {
     const elapsed = () => clock.monotonic() - begun;
     try {
       let answer: unknown;
-      for (const { at, x, y } of path) {
+      for (const [index, { at, x, y }] of path.entries()) {
         this.#check(event);
+        // Where the page is slow, the mouse leaves out what is late: menus close under one that takes long to get there.
+        const next = path[index + 1];
+        if (next && next.at <= elapsed()) continue;
         const isOver = this.#motionMs + elapsed() >= MOUSE_MOTION_BUDGET_MS;
         if (isOver || !this.#driver.pointerVisible()) return await send(event);
         if (at > elapsed()) await sleep(clock, at - elapsed());
