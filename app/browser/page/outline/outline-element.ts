@@ -85,7 +85,7 @@ export const outlineElement: typeof OutlineElement = (
       !ownRole &&
       mark &&
       element.matches(
-        ":not([role]), [role=presentation]:not(:has(*)), [tabindex='0']:has(> input[type=file])",
+        ":not([role]), [role=presentation]:not([tabindex], :has(*)), [tabindex='0']:has(> input[type=file])",
       );
     const box = isClickable ? boxBehind(element) : null;
     const role = ownRole || (isClickable ? (box && words.roleOf(box)) || "clickable" : "");

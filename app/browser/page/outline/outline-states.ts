@@ -24,7 +24,10 @@ export const outlineStates: typeof OutlineStates = (words, marks, roleOf) => {
     const isTold = () =>
       element.matches(`${TOLD_CHOICE}, [role=combobox]`) || element.querySelector(TOLD_CHOICE);
     if (!marks.has(element) || isTold()) return "";
-    return CHOSEN.exec(element.getAttribute("class") ?? "")?.[1]?.toLowerCase() ?? "";
+    const named = ["active", "selected"].find((name) =>
+      element.matches(`[data-${name}]:not([data-${name}=false])`),
+    );
+    return named ?? CHOSEN.exec(element.getAttribute("class") ?? "")?.[1]?.toLowerCase() ?? "";
   };
 
   const tickOf = (element: Element) => {
