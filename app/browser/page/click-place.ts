@@ -131,6 +131,8 @@ export const ownWordsIn: typeof OwnWordsIn = (element) => {
   const named: (Element | Text)[] = [];
   const collect = (within: Element) => {
     for (const node of within.childNodes) {
+      // Behind a drawn list stands the real one, with the same words.
+      if (isOther(node) && !node.checkVisibility()) continue;
       if (isOther(node)) others.push(node);
       if (isOther(node) || node instanceof Text) {
         if (/[\p{L}\p{N}]/u.test(node.textContent ?? "")) named.push(node);
