@@ -9,9 +9,12 @@ export const watchField: typeof WatchField = (element, text) => {
   input.addEventListener("blur", () => {
     wasLeft = true;
   });
-  // The user has written in the field, or the agent once more.
+  // The user has written in the field, or the agent once more. Into a date it writes without an event of the user's, after its own key.
   input.addEventListener("input", ({ isTrusted }) => {
     isWrittenOver ||= isTrusted;
+  });
+  input.addEventListener("keydown", ({ isTrusted }) => {
+    isWrittenOver ||= !isTrusted;
   });
 
   /** The page has spread the text over this field and the next ones, like a code or the parts of a date. */
