@@ -604,7 +604,8 @@ describe("an action", () => {
   });
 
   it("opens with a second press what wants a double click, and presses a button as often as it is told", async () => {
-    const tab = await browser.open(`<p tabindex="0">The ladder is lent.</p><button>More</button><script>
+    const tab =
+      await browser.open(`<p tabindex="0" contenteditable="false">The ladder is lent.</p><button>More</button><script>
       document.querySelector("p").ondblclick = ({ target }) => (target.contentEditable = true);
       document.querySelector("button").onclick = ({ detail }) => (document.title += detail);
     </script>`);

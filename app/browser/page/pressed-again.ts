@@ -3,7 +3,7 @@ import type { isPressedAgain as IsPressedAgain } from "../in-page.js";
 export const isPressedAgain: typeof IsPressedAgain = (element, step) => {
   const AGAIN_MS = 60_000;
   const CONTROL =
-    "a, button, input, select, textarea, summary, label, canvas, [contenteditable], [role=button], [role=checkbox], [role=tab]";
+    "a, button, input, select, textarea, summary, label, canvas, [contenteditable]:not([contenteditable=false]), [role=button], [role=checkbox], [role=tab]";
   const world = globalThis as { __pellowmarshPressed?: { element: Element; step: number; at: number } };
   const { __pellowmarshPressed: last } = world;
   const isAgain =
