@@ -35,7 +35,7 @@ export const moveSlider: typeof MoveSlider = async (slider, text) => {
     // Most sliders have moved at once. But without a pause now and then, some pages believe that they go round in circles, and break
     // down.
     await (++presses % 10 === 0 && pause());
-    for (let tries = 0; tries < 5 && now() === before; tries++) await settle();
+    for (let tries = 0; tries < 20 && now() === before; tries++) await settle();
     return now() !== before && performance.now() < begunAt + MAX_MS;
   };
 
