@@ -480,8 +480,10 @@ describe("an action", () => {
     const tab = await browser.open(`<style>i { display: block; width: 20px; height: 20px }</style>
       <p><b><i role="slider" tabindex="0" aria-label="Price" aria-valuenow="50"></i></b></p>
       <p><b><i role="slider" tabindex="0" aria-label="Size" aria-valuenow="2" aria-valuetext="Large"></i></b></p>
-      <p id="range"><i role="slider" tabindex="0" aria-label="From"></i><i role="slider" tabindex="0" aria-label="To"></i></p><script>
+      <p id="range"><i role="slider" tabindex="0" aria-label="From"></i><i role="slider" tabindex="0" aria-label="To"></i></p>
+      <i role="spinbutton" tabindex="0" aria-label="Hour" aria-valuenow="8">8 9 10</i><script>
         const [price, size, ...ends] = document.querySelectorAll("i");
+        const hour = ends.pop();
         const values = [20, 60];
         const show = () => ends.forEach((end, at) => { end.ariaValueNow = values[at]; });
         show();
@@ -502,6 +504,7 @@ describe("an action", () => {
         };
         const move = (slider, steps) => { slider.ariaValueNow = Math.max(0, +slider.ariaValueNow + (steps ?? 0)); };
         price.onkeydown = ({ key }) => setTimeout(() => move(price, { ArrowUp: 5, ArrowDown: -5, PageUp: 50, PageDown: -50 }[key]));
+        hour.onkeydown = ({ key }) => move(hour, { ArrowUp: 1, ArrowDown: -1 }[key]);
         size.onkeydown = ({ keyCode }) => {
           if (keyCode === 37 || size.ariaValueNow < 2) move(size, { 37: -1, 39: 1 }[keyCode]);
           size.ariaValueText = ["Small", "Medium", "Large"][size.ariaValueNow];
@@ -511,6 +514,8 @@ describe("an action", () => {
     const fill = (name: string, text: string) => tab.act({ action: "fill", ref: seen.ref(name), text });
     await fill("Price", "1285");
     expect(await tab.evaluate("price.ariaValueNow")).toBe("1285");
+    await fill("Hour", "12");
+    expect(await tab.evaluate("hour.ariaValueNow")).toBe("12");
     await expect(fill("Price", "7")).rejects.toThrow('The page shows "10" for "7".');
     for (const text of ["Small", "Medium"]) {
       await fill("Size", text);
