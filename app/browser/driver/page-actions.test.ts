@@ -724,14 +724,19 @@ describe("an action", () => {
       <div style="position: relative; width: 200px" onclick="document.title = 'open'">
         <div style="${hidden}"><input role="combobox" readonly aria-label="Guests"></div><p>Choose</p>
       </div>
-      <button id="menu" aria-expanded="false">Actions</button><script>
-        const open = (isOpen) => menu.setAttribute("aria-expanded", isOpen);
-        menu.onmouseenter = () => open(true);
-        menu.onclick = () => open(menu.ariaExpanded !== "true");
+      <button aria-expanded="false">Actions</button>
+      <p role="menuitem" aria-expanded="false"><b style="cursor: pointer">More</b></p><script>
+        for (const menu of document.querySelectorAll("[aria-expanded]")) {
+          menu.onmouseenter = () => { menu.ariaExpanded = "true"; };
+          menu.onclick = () => { menu.ariaExpanded = menu.ariaExpanded !== "true"; };
+        }
       </script>`);
     const seen = await tab.look("dom");
-    for (const name of ["Guests", "Actions"]) await tab.act({ action: "click", ref: seen.ref(name) });
-    expect(await tab.evaluate("[document.title, menu.ariaExpanded]")).toEqual(["open", "true"]);
+    for (const wanted of ["Guests", "Actions", "More"]) {
+      await tab.act({ action: "click", ref: seen.refs.findLast(({ name }) => name === wanted)?.ref ?? "" });
+    }
+    expect(await tab.evaluate("document.title")).toBe("open");
+    expect(await tab.evaluate("document.querySelectorAll('[aria-expanded=true]').length")).toBe(2);
   });
 
   it("presses what only its content gives a size", async () => {
