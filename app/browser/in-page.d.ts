@@ -732,7 +732,7 @@ export interface FieldTools {
 /** Completes when what the page is fading out has gone. Until then, a closed dialog looks open, and keeps the page from the agent. */
 export declare function fadingOut(): Promise<void>;
 
-/** Tells after the next key whether the page has left it to the browser. */
+/** Tells after a key whether the page has taken it from the browser. */
 export declare function hearKey(): () => boolean;
 
 /** Takes the focus away, as a user's press does, from the field that a disabled button may be waiting for. */

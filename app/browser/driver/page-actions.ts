@@ -392,10 +392,12 @@ class PageAction {
 
   /** The client's keys reach only the page, and not the browser around it. */
   async #goBack(key: string): Promise<void> {
-    const hearing = await this.#page.evaluateHandle(hearKey);
+    const { element } = this.#targets;
+    const hearing = await (element ? element.evaluateHandle(hearKey) : this.#page.evaluateHandle(hearKey));
     await this.#press(key);
-    const isLeft = await hearing.evaluate((isLeft) => isLeft()).catch(() => false);
-    if (isLeft) await this.#page.goBack({ timeout: ACTION_TIMEOUT_MS });
+    // The page may have gone on by itself.
+    const isTaken = await hearing.evaluate((isTaken) => isTaken()).catch(() => true);
+    if (!isTaken) await this.#page.goBack({ timeout: ACTION_TIMEOUT_MS });
   }
 
   async #hearOfFigures(key: string): Promise<void> {

@@ -1,10 +1,13 @@
 import type { hearKey as HearKey } from "../in-page.js";
 
 export const hearKey: typeof HearKey = () => {
-  let isLeft = false;
+  let isTaken = false;
   const note = ({ defaultPrevented }: Event) => {
-    isLeft = !defaultPrevented;
+    isTaken ||= defaultPrevented;
   };
-  addEventListener("keydown", note, { once: true });
-  return () => isLeft;
+  addEventListener("keydown", note);
+  return () => {
+    removeEventListener("keydown", note);
+    return isTaken;
+  };
 };
