@@ -480,9 +480,10 @@ describe("an action", () => {
     const tab = await browser.open(`<style>i { display: block; width: 20px; height: 20px }</style>
       <p><b><i role="slider" tabindex="0" aria-label="Price" aria-valuenow="50"></i></b></p>
       <p><b><i role="slider" tabindex="0" aria-label="Size" aria-valuenow="2" aria-valuetext="Large"></i></b></p>
+      <p><b><i role="slider" tabindex="0" aria-label="Limit" aria-valuenow="3" aria-valuetext="500 €"></i></b></p>
       <p id="range"><i role="slider" tabindex="0" aria-label="From"></i><i role="slider" tabindex="0" aria-label="To"></i></p>
       <i role="spinbutton" tabindex="0" aria-label="Hour" aria-valuenow="8">8 9 10</i><script>
-        const [price, size, ...ends] = document.querySelectorAll("i");
+        const [price, size, limit, ...ends] = document.querySelectorAll("i");
         const hour = ends.pop();
         const values = [20, 60];
         const show = () => ends.forEach((end, at) => { end.ariaValueNow = values[at]; });

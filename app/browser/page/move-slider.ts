@@ -12,7 +12,12 @@ export const moveSlider: typeof MoveSlider = async (slider, text) => {
   const begunAt = performance.now();
   const wanted = text.trim();
   const number = Number(wanted.replace(/\s*%$/, ""));
-  const now = () => Number(slider.ariaValueNow);
+  /** Some count their steps, and show a value of their own for each: "500 €". */
+  const valueOf = ({ ariaValueNow, ariaValueText }: Element) => {
+    const [, shown] = /^[^\p{L}\p{N}-]*(-?\d+)[^\p{L}\p{N}]*$/u.exec(ariaValueText ?? "") ?? [];
+    return Number(shown ?? ariaValueNow);
+  };
+  const now = () => valueOf(slider);
   const isReached = () => slider.ariaValueText === wanted || now() === number;
 
   const settle = () => new Promise((done) => setTimeout(done, 10));
@@ -30,13 +35,13 @@ export const moveSlider: typeof MoveSlider = async (slider, text) => {
     for (const type of ["keydown", "keyup"]) slider.dispatchEvent(new KeyboardEvent(type, event));
   };
   const hasMoved = async (key: keyof typeof CODES) => {
-    const before = now();
+    const before = slider.ariaValueNow;
     press(key);
     // Most sliders have moved at once. But without a pause now and then, some pages believe that they go round in circles, and break
     // down.
     await (++presses % 10 === 0 && pause());
-    for (let tries = 0; tries < 20 && now() === before; tries++) await settle();
-    return now() !== before && performance.now() < begunAt + MAX_MS;
+    for (let tries = 0; tries < 20 && slider.ariaValueNow === before; tries++) await settle();
+    return slider.ariaValueNow !== before && performance.now() < begunAt + MAX_MS;
   };
 
   (slider as HTMLElement).focus();
@@ -50,9 +55,7 @@ export const moveSlider: typeof MoveSlider = async (slider, text) => {
   } else {
     // One end of a range would pass the other with a large step, and they change places.
     const ends = slider.parentElement?.parentElement?.querySelectorAll("[role=slider]") ?? [];
-    const isBeforeOther = [...ends].some(
-      (end) => end !== slider && Number(end.ariaValueNow) > now() === now() < number,
-    );
+    const isBeforeOther = [...ends].some((end) => end !== slider && valueOf(end) > now() === now() < number);
     // Not all know each of these keys, and with the first ones they may go too far.
     const keys = [
       ["PageUp", "PageDown"],
