@@ -302,7 +302,7 @@ describe("an action", () => {
         const open = (field, list, isOpen) => { list.hidden = !isOpen; field.ariaExpanded = isOpen; };
         week.onkeydown = ({ key }) => {
           open(week, days, key === "ArrowDown");
-          if (!days.innerHTML) setTimeout(() => { days.innerHTML = ["Mon", "Tue", "Wed", "Wed"].map((day) => option(day)).join(""); }, 300);
+          if (key === "ArrowDown" && !days.innerHTML) setTimeout(() => { days.innerHTML = ["Mon", "Tue", "Wed", "Wed"].map((day) => option(day)).join(""); }, 300);
         };
         document.onkeydown = ({ key }) => { if (key === "Escape") open(week, days, false); };
         week.innerText = "Tue";
@@ -329,6 +329,42 @@ describe("an action", () => {
     await expect(choose("Days", "Wed")).rejects.toThrow('Several options are called "Wed".');
     await expect(choose("Days", "Sun")).rejects.toThrow("shows: Mon | Tue | Wed | Wed. More may come");
     expect(await tab.evaluate("days.hidden")).toBe(false);
+  });
+
+  it.each([
+    ["the field beside it shows the same", "", "Rome", "Rome"],
+    ["only a number tells what is chosen", "aria-multiselectable=true", "Paris", "Paris"],
+    ["one is added", "aria-multiselectable=true", "Rome", "Paris,Rome"],
+    ["it takes only one", "", "Paris\nRome", 'Only "Rome" is chosen now'],
+    ["the page has a link of that name", "", "Oslo", 'No option here says "Oslo"'],
+  ])("chooses in a drawn list what is meant, also where %s", async (_, kind, text, result) => {
+    const isSeveral = kind !== "";
+    const tab = await browser.open(`<div class="page"><b role="combobox" tabindex="0">Rome</b>
+      <b role="combobox" tabindex="0" aria-label="To" aria-haspopup="listbox" aria-expanded="false" aria-controls="list">Choose</b>
+      <a style="cursor: pointer" onclick="chosen = ['link']">Oslo</a><p role="listbox" id="list" ${kind} hidden></p></div><script>
+        const to = document.querySelector("[aria-label]");
+        let chosen = ${isSeveral} ? ["Paris"] : [];
+        const open = (isOpen) => { list.hidden = !isOpen; to.ariaExpanded = isOpen; };
+        const draw = () => {
+          to.innerText = ${isSeveral} ? chosen.length + " chosen" : chosen;
+          // Without several, the first line is only marked for the keys.
+          list.innerHTML = ["Rome", "Paris"].map((city, index) =>
+            '<i role="option" aria-selected="' + (${isSeveral} ? chosen.includes(city) : !index) + '">' + city + "</i> ").join("");
+        };
+        to.onclick = () => {
+          open(list.hidden);
+          if (!list.innerHTML) setTimeout(draw, 100);
+        };
+        list.onclick = ({ target: { innerText } }) => {
+          const others = chosen.filter((city) => city !== innerText);
+          chosen = !${isSeveral} ? [innerText] : others.length < chosen.length ? others : [...chosen, innerText];
+          draw();
+          open(${isSeveral});
+        };
+      </script>`);
+    const choosing = tab.act({ action: "select", ref: (await tab.look("dom")).ref("To"), text });
+    const told = await choosing.then(() => "", String);
+    expect(told || (await tab.evaluate("chosen.join()"))).toContain(result);
   });
 
   it("chooses in a drawn list where a text would be lost", async () => {
@@ -370,14 +406,15 @@ describe("an action", () => {
 
   it("goes back with the keys for it, unless the page has a meaning of its own for them", async () => {
     const tab = await browser.open(
-      `<input onkeydown="event.preventDefault()"><a href="#harbour">Harbour</a>`,
+      `<input onkeydown="if (event.key === 'ArrowLeft') event.preventDefault()"><a href="#harbour">Harbour</a>
+       <iframe srcdoc="<button>Chat</button>"></iframe>`,
     );
     const seen = await tab.look("dom");
     await tab.act({ action: "click", ref: seen.ref("Harbour") });
     const back = { action: "press", key: "Alt+ArrowLeft" };
     await tab.act({ ...back, ref: seen.refs[0]?.ref });
     expect(await tab.evaluate("location.hash")).toBe("#harbour");
-    await tab.act({ ...back, ref: seen.ref("Harbour") });
+    await tab.act({ ...back, ref: seen.ref("Chat") });
     expect(await tab.evaluate("location.hash")).toBe("");
   });
 

@@ -22,13 +22,17 @@ export const drawnListOf: typeof DrawnListOf = (element, text) => {
     if (isDrawn(list)) return within(list).filter((each) => each.role === "option" && isDrawn(each));
     // Some lists are there only for screen readers, and the mouse has another one beside them.
     const around = list.checkVisibility() ? list.parentElement?.closest("[class]") : null;
+    // This list is only empty yet, and the rest of the page stands around it.
+    if (around?.contains(element)) return [];
     const isLine = (each: Element) =>
       !each.childElementCount && wordsIn(each) && getComputedStyle(each).cursor === "pointer";
     return around ? within(around).filter((each) => !list.contains(each) && isLine(each)) : [];
   };
   const options = list ? findOptions(list) : [];
-  const isNamed = (each: Element) =>
-    [wordsIn(each), each.ariaLabel].some((words) => words !== null && squeeze(words) === squeeze(text));
+  const isNamed = (each: Element) => {
+    const names = [wordsIn(each), each.ariaLabel ?? ""].map(squeeze);
+    return text.trim() ? names.includes(squeeze(text)) : names.every((name) => !name);
+  };
 
   const isScrolled = (each: Element) =>
     each.scrollHeight > each.clientHeight + 1 && getComputedStyle(each).overflowY !== "visible";
@@ -41,23 +45,30 @@ export const drawnListOf: typeof DrawnListOf = (element, text) => {
     return toTop || scrolled.scrollTop > scrollTop;
   };
 
-  /** The mark that goes through some lists with the keys says the same as a choice. But the field shows only what is chosen. */
+  const isOtherField = (each: Element) =>
+    each !== element &&
+    each.matches("input, textarea, [role=combobox]") &&
+    (each as HTMLElement).tabIndex >= 0 &&
+    isDrawn(each);
   const isShown = () => {
-    const around = element.parentElement?.parentElement ?? element;
+    if (!text.trim()) return false;
+    // A text field may show beside it what is chosen. But what stands around two fields may belong to the other one.
+    const nearby = element.matches("input")
+      ? [element.parentElement?.parentElement, element.parentElement]
+      : [];
+    const around = nearby.find((each) => each && !within(each).some(isOtherField)) ?? element;
     // A hidden list may hold all options once more.
     const beside = [element, ...within(around)].filter(
-      (each) => !list?.contains(each) && !each.closest("select") && !(list && each.contains(list)),
+      (each) => !list?.contains(each) && !each.closest("label, select") && !(list && each.contains(list)),
     );
     const words = beside.map((each) => `${wordsIn(each)}\n${(each as HTMLInputElement).value ?? ""}`);
     const lines = words.join("\n").split(/\n|, /);
     return lines.some((line) => squeeze(line) === squeeze(text));
   };
   const isTicked = (each: Element) => each.matches("[aria-selected=true], [aria-checked=true]");
-  const areTicksSure = () => list === element || options.filter(isTicked).length > 1;
-  const isChosen = (each: Element) =>
-    isTicked(each)
-      ? areTicksSure() || isShown()
-      : !each.matches("[aria-selected], [aria-checked]") && isShown();
+  /** Other lists mark so the line that the keys or the mouse have come to. */
+  const areTicksSure =
+    list === element || list?.ariaMultiSelectable === "true" || options.filter(isTicked).length > 1;
 
   const meant = options.filter(isNamed);
   const { tabIndex } = element as HTMLElement;
@@ -65,12 +76,13 @@ export const drawnListOf: typeof DrawnListOf = (element, text) => {
     isList: element.matches(
       "[role=combobox], [role=listbox], [aria-haspopup=listbox], [aria-autocomplete=list]",
     ),
-    opensByKey: element.matches("[role=combobox][aria-haspopup=listbox]:not(input)") && tabIndex >= 0,
+    opensByKey:
+      element.matches("[role=combobox][aria-haspopup=listbox][aria-expanded]:not(input)") && tabIndex >= 0,
     isInDialog: element.closest("dialog, [role=dialog], [aria-modal=true]") !== null,
     isOpen: element.ariaExpanded ? element.ariaExpanded === "true" : options.length > 0,
     names: options.map((each) => squeeze(wordsIn(each))),
     meant,
-    isChosen: meant.some(isChosen),
+    isChosen: areTicksSure ? meant.some(isTicked) : isShown(),
     scroll,
   };
 };
