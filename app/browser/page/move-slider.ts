@@ -13,11 +13,11 @@ export const moveSlider: typeof MoveSlider = async (slider, text) => {
   const wanted = text.trim();
   const number = Number(wanted.replace(/\s*%$/, ""));
   /** Some count their steps, and show a value of their own for each: "500 €". */
-  const valueOf = ({ ariaValueNow, ariaValueText }: Element) => {
+  const shownBy = ({ ariaValueNow, ariaValueText }: Element) => {
     const [, shown] = /^[^\p{L}\p{N}-]*(-?\d+)[^\p{L}\p{N}]*$/u.exec(ariaValueText ?? "") ?? [];
     return Number(shown ?? ariaValueNow);
   };
-  const now = () => valueOf(slider);
+  const now = () => shownBy(slider);
   const isReached = () => slider.ariaValueText === wanted || now() === number;
 
   const settle = () => new Promise((done) => setTimeout(done, 10));
@@ -55,7 +55,7 @@ export const moveSlider: typeof MoveSlider = async (slider, text) => {
   } else {
     // One end of a range would pass the other with a large step, and they change places.
     const ends = slider.parentElement?.parentElement?.querySelectorAll("[role=slider]") ?? [];
-    const isBeforeOther = [...ends].some((end) => end !== slider && valueOf(end) > now() === now() < number);
+    const isBeforeOther = [...ends].some((end) => end !== slider && shownBy(end) > now() === now() < number);
     // Not all know each of these keys, and with the first ones they may go too far.
     const keys = [
       ["PageUp", "PageDown"],
