@@ -17,6 +17,7 @@ const LOOK_AGAIN_MS = 50;
 
 export interface Hand {
   click(element: ElementHandle): Promise<void>;
+  hover(element: ElementHandle): Promise<void>;
   press(key: string, element?: ElementHandle): Promise<void>;
 }
 
@@ -60,18 +61,29 @@ async function pressOption(
   text: string,
   hand: Hand,
 ): Promise<void> {
+  // While the mouse is on its way, the page may write other words into the same line.
+  for (const act of [hand.hover, hand.click]) {
+    const option = await findOption(driver, element, text);
+    if (option) await act(option).finally(() => release(option));
+  }
+}
+
+/** Null when the option is chosen already. */
+async function findOption(
+  driver: DriverState,
+  element: ElementHandle,
+  text: string,
+): Promise<ElementHandle | null> {
   const found = await waitForOption(driver, element, text);
-  let option: ElementHandle | null = null;
   try {
     const { isChosen, meant, names } = await found.evaluate((list) => ({
       ...list,
       meant: list.meant.length,
     }));
     if (meant !== 1) throw unclear(text, names, meant);
-    option = (await found.evaluateHandle((list) => list.meant[0])).asElement() as ElementHandle | null;
-    if (option && !isChosen) await hand.click(option);
+    if (isChosen) return null;
+    return (await found.evaluateHandle((list) => list.meant[0])).asElement() as ElementHandle | null;
   } finally {
-    release(option);
     found.dispose().catch(() => {});
   }
 }

@@ -455,6 +455,7 @@ class PageAction {
         this.#mouse.hasActed = false;
         return this.#clickOn(each);
       },
+      hover: (each) => this.#reach(each, async () => {}),
       press: (key, each) => this.#user.whileAgentTypes(() => (each ?? this.#page.keyboard).press(key)),
     });
   }

@@ -45,6 +45,7 @@ export const drawnListOf: typeof DrawnListOf = (element, text) => {
     return toTop || scrolled.scrollTop > scrollTop;
   };
 
+  const meant = options.filter(isNamed);
   const isOtherField = (each: Element) =>
     each !== element &&
     each.matches("input, textarea, [role=combobox]") &&
@@ -53,9 +54,8 @@ export const drawnListOf: typeof DrawnListOf = (element, text) => {
   const isShown = () => {
     if (!text.trim()) return false;
     // A text field may show beside it what is chosen. But what stands around two fields may belong to the other one.
-    const nearby = element.matches("input")
-      ? [element.parentElement?.parentElement, element.parentElement]
-      : [];
+    const isAlone = !element.matches("input") || meant.some((each) => each.ariaSelected === "false");
+    const nearby = isAlone ? [] : [element.parentElement?.parentElement, element.parentElement];
     const around = nearby.find((each) => each && !within(each).some(isOtherField)) ?? element;
     // A hidden list may hold all options once more.
     const beside = [element, ...within(around)].filter(
@@ -70,7 +70,6 @@ export const drawnListOf: typeof DrawnListOf = (element, text) => {
   const areTicksSure =
     list === element || list?.ariaMultiSelectable === "true" || options.filter(isTicked).length > 1;
 
-  const meant = options.filter(isNamed);
   const { tabIndex } = element as HTMLElement;
   return {
     isList: element.matches(
