@@ -505,6 +505,10 @@ describe("an action", () => {
         };
         const move = (slider, steps) => { slider.ariaValueNow = Math.max(0, +slider.ariaValueNow + (steps ?? 0)); };
         price.onkeydown = ({ key }) => setTimeout(() => move(price, { ArrowUp: 5, ArrowDown: -5, PageUp: 50, PageDown: -50 }[key]));
+        limit.onkeydown = ({ key }) => {
+          move(limit, { ArrowUp: 1, ArrowDown: -1 }[key]);
+          limit.ariaValueText = [1, 10, 100, 500][limit.ariaValueNow] + " €";
+        };
         hour.onkeydown = ({ key }) => move(hour, { ArrowUp: 1, ArrowDown: -1 }[key]);
         size.onkeydown = ({ keyCode }) => {
           if (keyCode === 37 || size.ariaValueNow < 2) move(size, { 37: -1, 39: 1 }[keyCode]);
@@ -515,6 +519,8 @@ describe("an action", () => {
     const fill = (name: string, text: string) => tab.act({ action: "fill", ref: seen.ref(name), text });
     await fill("Price", "1285");
     expect(await tab.evaluate("price.ariaValueNow")).toBe("1285");
+    await fill("Limit", "1");
+    expect(await tab.evaluate("limit.ariaValueText")).toBe("1 €");
     await fill("Hour", "12");
     expect(await tab.evaluate("hour.ariaValueNow")).toBe("12");
     await expect(fill("Price", "7")).rejects.toThrow('The page shows "10" for "7".');
