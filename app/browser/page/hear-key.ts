@@ -1,13 +1,12 @@
 import type { hearKey as HearKey } from "../in-page.js";
 
 export const hearKey: typeof HearKey = () => {
-  let isTaken = false;
-  const note = ({ defaultPrevented }: Event) => {
-    isTaken ||= defaultPrevented;
-  };
-  addEventListener("keydown", note);
+  const heard: Event[] = [];
+  const note = (event: Event) => heard.push(event);
+  // The page may let nobody hear of the keys that it takes.
+  addEventListener("keydown", note, { capture: true });
   return () => {
-    removeEventListener("keydown", note);
-    return isTaken;
+    removeEventListener("keydown", note, { capture: true });
+    return heard.some(({ defaultPrevented }) => defaultPrevented);
   };
 };
