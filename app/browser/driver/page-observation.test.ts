@@ -204,7 +204,8 @@ describe("an observation", () => {
         <div role="row" aria-rowindex="3">9</div><p>Nine</p><div role="row" aria-rowindex="2">5</div></div>
       <form><input pattern="[A-Z]+-[0-9]+" title="Like AB-12" aria-label="Number" value="x"><button>Send</button></form>
       <input class="is-invalid" aria-label="Name" value="A,"><a class="chip chip--selected" href="#">Vegan</a>
-      <a class="inactive hover:active" href="#">Vegetarian</a><a class="page active" aria-current="page" href="#">2</a>`);
+      <a class="inactive hover:active" href="#">Vegetarian</a><a class="page active" aria-current="page" href="#">2</a>
+      <a class="not-selected" href="#">Halal</a><ul><li class="active"><a href="#">3</a><li class="disabled"><a href="#">4</a></ul>`);
     await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Send") });
     const { text } = await tab.look("dom");
     expect(text.replace(/ e-[0-9a-f]{4}\b/g, "").split("\n")).toEqual([
@@ -219,6 +220,9 @@ describe("an observation", () => {
       "link [selected]: Vegan <#>",
       "link: Vegetarian <#>",
       "link [current]: 2 <#>",
+      "link: Halal <#>",
+      "- link [active]: 3 <#>",
+      "- link [disabled]: 4 <#>",
     ]);
   });
 

@@ -16,7 +16,7 @@ export const outlineIcons: typeof OutlineIcons = (words, lightOf) => {
   const MAX_WIDTH = 40;
   /** These tell of the words that they stand beside. Other pictures there only adorn them. */
   const YES_OR_NO =
-    /^(circle-|square-)?(cancel|check(?!out)|close(?!d)|(no|ok|remove|tick|times|x|xmark|yes)\b)/i;
+    /^(circle-|square-)?(cancel|check(?!out)|close(?![dt])|(no|ok|remove|tick|times|x|xmark|yes)\b)/i;
   /** Some icons have no class for their font beside their own, or one that begins in another way. */
   const FONT = /^(fa|icon|el-icon|mce-i|ql|ri)-/;
   /** These tell how a button looks, and not what is on it. */

@@ -11,23 +11,33 @@ export const outlineStates: typeof OutlineStates = (words, marks, roleOf) => {
   const TRUE_BOX = "input:is([type=checkbox], [type=radio]):not([role=switch][aria-checked])";
   const REQUIRED = ":is(input, select, textarea):required, [aria-required=true]";
   const TOLD_CHOICE = "input, [aria-checked], [aria-current], [aria-pressed], [aria-selected]";
-  const CHOSEN = /(?:^|[\s_-]|is)(active|checked|chosen|current|selected)(?=\s|$|_)/i;
+  const CHOSEN = /(?<!\b(?:non?|not|un))(?:^|[\s_-]|is)(active|checked|chosen|current|selected)(?=\s|$|_)/i;
+  const OFF = /(?<!\b(?:non?|not))(?:^|[\s_-]|is)disabled(?=\s|$|_)/i;
 
-  /** Some controls tell only the mouse that they can't be pressed. */
+  /** In lists of links, the page marks the whole line. */
+  const lineOf = (element: Element) =>
+    element.matches("li > :is(a:first-child, :only-child)") ? element.parentElement : null;
+  const classesOf = (element: Element) =>
+    [element, lineOf(element)].map((each) => each?.getAttribute("class") ?? "").join(" ");
+
+  /** Some controls tell only the mouse that they can't be pressed, or only by a pale colour. */
   const isOff = (element: Element) =>
     marks.has(element) &&
     !element.matches("[role=img]") &&
-    (element.closest("[inert]") !== null || words.styleOf(element).cursor === "not-allowed");
+    (element.closest("[inert]") !== null ||
+      words.styleOf(element).cursor === "not-allowed" ||
+      OFF.test(classesOf(element)));
 
   /** Many pages show only by a colour what is chosen, and only their own word for it tells what the colour means. */
   const ownWordFor = (element: Element) => {
     const isTold = () =>
-      element.matches(`${TOLD_CHOICE}, [role=combobox]`) || element.querySelector(TOLD_CHOICE);
+      element.matches(`${TOLD_CHOICE}, [role=combobox], [role=tabpanel], li:is(${TOLD_CHOICE}) > *`) ||
+      element.querySelector(TOLD_CHOICE);
     if (!marks.has(element) || isTold()) return "";
     const named = ["active", "selected"].find((name) =>
       element.matches(`[data-${name}]:not([data-${name}=false])`),
     );
-    return named ?? CHOSEN.exec(element.getAttribute("class") ?? "")?.[1]?.toLowerCase() ?? "";
+    return named ?? CHOSEN.exec(classesOf(element))?.[1]?.toLowerCase() ?? "";
   };
 
   const tickOf = (element: Element) => {
