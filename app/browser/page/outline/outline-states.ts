@@ -11,25 +11,25 @@ export const outlineStates: typeof OutlineStates = (words, marks, roleOf) => {
   const TRUE_BOX = "input:is([type=checkbox], [type=radio]):not([role=switch][aria-checked])";
   const REQUIRED = ":is(input, select, textarea):required, [aria-required=true]";
   const TOLD_CHOICE = "input, [aria-checked], [aria-current], [aria-pressed], [aria-selected]";
-  const CHOSEN = /(?<!\b(?:non?|not|un))(?:^|[\s_-]|is)(active|checked|chosen|current|selected)(?=\s|$|_)/i;
-  const OFF = /(?<!\b(?:non?|not))(?:^|[\s_-]|is)disabled(?=\s|$|_)/i;
 
-  /** In lists of links, the page marks the whole line. */
-  const lineOf = (element: Element) =>
-    element.matches("li > :is(a:first-child, :only-child)") ? element.parentElement : null;
-  const classesOf = (element: Element) =>
-    [element, lineOf(element)].map((each) => each?.getAttribute("class") ?? "").join(" ");
+  /** Many pages show it only by a colour, and only their own word for it tells what the colour means. */
+  const ownWordAmong = (wanted: string, element: Element) => {
+    // In lists of links, the whole line has it.
+    const line = element.matches("li > :is(a:first-child, :only-child)") ? element.parentElement : null;
+    const classes = [element, line].map((each) => each?.getAttribute("class") ?? "").join(" ");
+    const word = new RegExp(`(?<!\\b(?:non?|not|un))(?:^|[\\s_-]|is)(${wanted})(?=\\s|$|_)`, "i");
+    return word.exec(classes)?.[1]?.toLowerCase() ?? "";
+  };
 
-  /** Some controls tell only the mouse that they can't be pressed, or only by a pale colour. */
+  /** Some controls tell only the mouse that they can't be pressed. */
   const isOff = (element: Element) =>
     marks.has(element) &&
     !element.matches("[role=img]") &&
     (element.closest("[inert]") !== null ||
       words.styleOf(element).cursor === "not-allowed" ||
-      OFF.test(classesOf(element)));
+      ownWordAmong("disabled", element) !== "");
 
-  /** Many pages show only by a colour what is chosen, and only their own word for it tells what the colour means. */
-  const ownWordFor = (element: Element) => {
+  const choiceOf = (element: Element) => {
     const isTold = () =>
       element.matches(`${TOLD_CHOICE}, [role=combobox], [role=tabpanel], li:is(${TOLD_CHOICE}) > *`) ||
       element.querySelector(TOLD_CHOICE);
@@ -37,7 +37,7 @@ export const outlineStates: typeof OutlineStates = (words, marks, roleOf) => {
     const named = ["active", "selected"].find((name) =>
       element.matches(`[data-${name}]:not([data-${name}=false])`),
     );
-    return named ?? CHOSEN.exec(classesOf(element))?.[1]?.toLowerCase() ?? "";
+    return named ?? ownWordAmong("active|checked|chosen|current|selected", element);
   };
 
   const tickOf = (element: Element) => {
@@ -92,8 +92,8 @@ export const outlineStates: typeof OutlineStates = (words, marks, roleOf) => {
 
   return (element) => {
     const isDisabled = isOff(element) || element.matches(":disabled, [aria-disabled=true]");
-    const ownWord = ownWordFor(element);
-    if (!isDisabled && !ownWord && !element.matches(MAY_HAVE_STATES)) return [];
+    const choice = choiceOf(element);
+    if (!isDisabled && !choice && !element.matches(MAY_HAVE_STATES)) return [];
     const states = [
       ...tickOf(element),
       isDisabled && "disabled",
@@ -102,7 +102,7 @@ export const outlineStates: typeof OutlineStates = (words, marks, roleOf) => {
       element.matches("[aria-selected=true]") && "selected",
       element.matches("[aria-pressed=true]") && "pressed",
       currentOf(element),
-      ownWord,
+      choice,
       sortingOf(element),
       complaintOf(element),
       element.matches(REQUIRED) && "required",
