@@ -61,28 +61,28 @@ async function pressOption(
   text: string,
   hand: Hand,
 ): Promise<void> {
-  // While the mouse is on its way, the page may write other words into the same line.
-  for (const act of [hand.hover, hand.click]) {
-    const option = await findOption(driver, element, text);
-    if (option) await act(option).finally(() => release(option));
-  }
+  const first = await findOption(driver, element, text);
+  if (first.isChosen) return release(first.option);
+  await hand.hover(first.option).finally(() => release(first.option));
+  // Meanwhile, the page may have written other words into the same line. It may also mark what the mouse is over like a choice.
+  const { option } = await findOption(driver, element, text);
+  await hand.click(option).finally(() => release(option));
 }
 
-/** Null when the option is chosen already. */
 async function findOption(
   driver: DriverState,
   element: ElementHandle,
   text: string,
-): Promise<ElementHandle | null> {
+): Promise<{ readonly option: ElementHandle; readonly isChosen: boolean }> {
   const found = await waitForOption(driver, element, text);
   try {
     const { isChosen, meant, names } = await found.evaluate((list) => ({
       ...list,
       meant: list.meant.length,
     }));
-    if (meant !== 1) throw unclear(text, names, meant);
-    if (isChosen) return null;
-    return (await found.evaluateHandle((list) => list.meant[0])).asElement() as ElementHandle | null;
+    const option = (await found.evaluateHandle((list) => list.meant[0])).asElement() as ElementHandle | null;
+    if (meant !== 1 || !option) throw unclear(text, names, meant);
+    return { option, isChosen };
   } finally {
     found.dispose().catch(() => {});
   }

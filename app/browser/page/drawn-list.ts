@@ -66,9 +66,11 @@ export const drawnListOf: typeof DrawnListOf = (element, text) => {
     return lines.some((line) => squeeze(line) === squeeze(text));
   };
   const isTicked = (each: Element) => each.matches("[aria-selected=true], [aria-checked=true]");
-  /** Other lists mark so the line that the keys or the mouse have come to. */
+  /** Other lists mark so the line that the keys or the mouse have come to. And a field may only say how many are chosen. */
   const areTicksSure =
-    list === element || list?.ariaMultiSelectable === "true" || options.filter(isTicked).length > 1;
+    list === element ||
+    options.filter(isTicked).length > 1 ||
+    (list?.ariaMultiSelectable === "true" && /\d/.test(wordsIn(element)));
 
   const { tabIndex } = element as HTMLElement;
   return {

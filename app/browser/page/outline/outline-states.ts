@@ -12,13 +12,16 @@ export const outlineStates: typeof OutlineStates = (words, marks, roleOf) => {
   const REQUIRED = ":is(input, select, textarea):required, [aria-required=true]";
   const TOLD_CHOICE = "input, [aria-checked], [aria-current], [aria-pressed], [aria-selected]";
 
-  /** Many pages show it only by a colour, and only their own word for it tells what the colour means. */
-  const ownWordAmong = (wanted: string, element: Element) => {
-    // In lists of links, the whole line has it.
-    const line = element.matches("li > :is(a:first-child, :only-child)") ? element.parentElement : null;
-    const classes = [element, line].map((each) => each?.getAttribute("class") ?? "").join(" ");
+  const CHOSEN = "active|checked|chosen|current|selected";
+
+  const ownWordOn = (element: Element, wanted: string) => {
     const word = new RegExp(`(?<!\\b(?:non?|not|un))(?:^|[\\s_-]|is)(${wanted})(?=\\s|$|_)`, "i");
-    return word.exec(classes)?.[1]?.toLowerCase() ?? "";
+    return word.exec(element.getAttribute("class") ?? "")?.[1]?.toLowerCase() ?? "";
+  };
+  /** In lists of links, the whole line has it. */
+  const placesOf = (element: Element) => {
+    const line = element.matches("li > :is(a:first-child, :only-child)") ? element.parentElement : null;
+    return line ? [element, line] : [element];
   };
 
   /** Some controls tell only the mouse that they can't be pressed. */
@@ -27,7 +30,14 @@ export const outlineStates: typeof OutlineStates = (words, marks, roleOf) => {
     !element.matches("[role=img]") &&
     (element.closest("[inert]") !== null ||
       words.styleOf(element).cursor === "not-allowed" ||
-      ownWordAmong("disabled", element) !== "");
+      placesOf(element).some((place) => ownWordOn(place, "disabled")));
+
+  /** Many pages show it only by a colour, and only their own word for it tells what the colour means. What all have says nothing. */
+  const ownChoiceOf = (place: Element) => {
+    const word = ownWordOn(place, CHOSEN);
+    const isOther = (each: Element) => each.localName === place.localName && !ownWordOn(each, CHOSEN);
+    return word && [...(place.parentElement?.children ?? [])].some(isOther) ? word : "";
+  };
 
   const choiceOf = (element: Element) => {
     const isTold = () =>
@@ -37,7 +47,7 @@ export const outlineStates: typeof OutlineStates = (words, marks, roleOf) => {
     const named = ["active", "selected"].find((name) =>
       element.matches(`[data-${name}]:not([data-${name}=false])`),
     );
-    return named ?? ownWordAmong("active|checked|chosen|current|selected", element);
+    return named ?? placesOf(element).map(ownChoiceOf).find(Boolean) ?? "";
   };
 
   const tickOf = (element: Element) => {
