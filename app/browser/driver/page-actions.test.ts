@@ -521,6 +521,21 @@ describe("an action", () => {
       "searches",
     ],
     [
+      "waits for a list whose only line can't be chosen",
+      `<input role="combobox" aria-expanded="true" aria-controls="list"><p role="listbox" id="list"><b role="option" aria-disabled="true">Loading…</b>`,
+      "searches",
+    ],
+    [
+      "takes no list that isn't there for an open one",
+      `<input aria-autocomplete="list" aria-controls="list">`,
+      "searches",
+    ],
+    [
+      "lets a search that only suggests something send its own text",
+      `<input type="search" aria-autocomplete="list"><ul style="position: absolute; margin: 0"><li>Bern, Switzerland</ul>`,
+      "filters",
+    ],
+    [
       "knows the list of a component whose field calls itself a search",
       `<input type="search" role="combobox"><ul style="position: absolute; margin: 0"><li>Bern, Switzerland</ul>`,
       "offers",
