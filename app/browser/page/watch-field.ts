@@ -9,10 +9,11 @@ export const watchField: typeof WatchField = (element, text) => {
   input.addEventListener("blur", () => {
     wasLeft = true;
   });
-  // The user has written in the field, or the agent once more. Into a date it writes without an event of the user's, after its own key.
+  // The user has written in the field, or the agent once more.
   input.addEventListener("input", ({ isTrusted }) => {
     isWrittenOver ||= isTrusted;
   });
+  // A date is written by a script. Only the key that the agent sends before it tells of that.
   input.addEventListener("keydown", ({ isTrusted }) => {
     isWrittenOver ||= !isTrusted;
   });
