@@ -1,7 +1,7 @@
 import type { findChange as FindChange } from "../../in-page.js";
 
 export const findChange: typeof FindChange = ({ letters, text }, wanted) => {
-  /** What differs between two lines, if it stands in one piece, without a link or another format inside of it. */
+  /** What differs between two lines, if it stands in one piece. New words take one format, so they can't replace letters of several. */
   const changeTo = (line: string) => {
     const [was, is] = [[...text], [...line]];
     const least = Math.min(was.length, is.length);
@@ -21,23 +21,25 @@ export const findChange: typeof FindChange = ({ letters, text }, wanted) => {
       const [from = "", to = ""] = [was, is].map((each) => each.slice(first, each.length - last).join(""));
       const at = was.slice(0, first).join("").length;
       const range = letters.slice(at, at + from.length);
-      const node = range[0]?.node;
-      if (node?.parentElement?.isContentEditable && range.every((letter) => letter.node === node))
+      const isEditable = range.length > 0 && range.every(({ node }) => node.parentElement?.isContentEditable);
+      if (isEditable && (!to || range.every(({ node }) => node === range[0]?.node)))
         return { at, size: from.length, to };
     }
     return null;
   };
-  /** The old line with only the first of all changes, up to the next word or sign that both lines have. */
-  const withFirstChange = () => {
+  /** The old line with only the first of all changes, up to the next part that both lines have. */
+  const withFirstChange = (part: RegExp) => {
     const [was = [], is = []] = [text, wanted].map((each) => each.match(/[\p{L}\p{M}\p{N}]+|./gu) ?? []);
     const start = is.findIndex((word, each) => word !== was[each]);
     for (let size = 1; start >= 0 && size < 40; size++) {
       for (let skipped = 0; skipped <= size; skipped++) {
         const [left, right] = [start + skipped, start + size - skipped];
-        if (was[left] && was[left] === is[right]) return [...is.slice(0, right), ...was.slice(left)].join("");
+        if (part.test(was[left] ?? "") && was[left] === is[right])
+          return [...is.slice(0, right), ...was.slice(left)].join("");
       }
     }
     return wanted;
   };
-  return changeTo(wanted) ?? changeTo(withFirstChange());
+  // Two blanks alone don't say which words belong together.
+  return changeTo(wanted) ?? changeTo(withFirstChange(/\S/)) ?? changeTo(withFirstChange(/./));
 };
