@@ -14,13 +14,16 @@ export const richLines: typeof RichLines = (make, editor, text) => {
 
   const old = make.readLines(editor);
   const isOld = (line: string) => old.some((each) => each.text === line);
+  /** Some sign a letter with "- Tom", which is no item. */
+  const beginOf = (line: string) => line.split(" ", 2).join(" ");
+  const hasOwnSign = (line: string) => old.some((each) => beginOf(each.text) === beginOf(line));
   const [hasItems, hasCells] = ["li", "td, th"].map((kind) => editor.querySelector(kind) !== null);
   const cellsOf = (line: string) =>
     hasCells && !isOld(line) ? line.split(/\s*[|\t]\s*/).filter(Boolean) : [line];
   const wanted = linesOf(text)
     .flatMap(cellsOf)
     .map((line) => {
-      const isItem = hasItems === true && SIGN.test(line) && !isOld(line);
+      const isItem = hasItems === true && SIGN.test(line) && !hasOwnSign(line);
       return { isItem, text: isItem ? line.replace(SIGN, "") : line };
     });
 
