@@ -7,12 +7,16 @@ export const correctRichText: typeof CorrectRichText = async (make, editor, text
   const isStrange = newWords.filter((word) => oldWords.has(word)).length < newWords.length / 2;
   if (isStrange || lines.hasJoined()) return false;
 
-  const steps = make.compareLines(lines.shown(), lines.wanted);
   const edit = make.editLines(make, make.richHand(editor), lines);
-  let index = 0;
-  for (const step of steps ?? []) {
-    if (!(await edit[step](index))) return false;
-    if (step !== "remove") index++;
-  }
-  return steps !== null;
+  const takeSteps = async () => {
+    const steps = make.compareLines(lines.shown(), lines.wanted);
+    let index = 0;
+    for (const step of steps ?? []) {
+      if (!(await edit[step](index))) return false;
+      if (step !== "remove") index++;
+    }
+    return steps !== null;
+  };
+  // Another user may write in the same text meanwhile.
+  return (await takeSteps()) || takeSteps();
 };
