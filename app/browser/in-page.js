@@ -43,6 +43,7 @@ export * from "./page/outline/outline-silence.ts";
 export * from "./page/outline/outline-states.ts";
 export * from "./page/outline/outline-style-texts.ts";
 export * from "./page/outline/outline-text.ts";
+export * from "./page/own-words.ts";
 export * from "./page/paste-code.ts";
 export * from "./page/place-in-page.ts";
 export * from "./page/plain-elements.ts";

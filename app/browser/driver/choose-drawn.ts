@@ -80,9 +80,9 @@ async function findOption(
       ...list,
       meant: list.meant.length,
     }));
-    const option = (await found.evaluateHandle((list) => list.meant[0])).asElement() as ElementHandle | null;
-    if (meant !== 1 || !option) throw unclear(text, names, meant);
-    return { option, isChosen };
+    if (meant !== 1) throw unclear(text, names, meant);
+    const option = await found.evaluateHandle((list) => list.meant[0]);
+    return { option: option.asElement() as ElementHandle, isChosen };
   } finally {
     found.dispose().catch(() => {});
   }
