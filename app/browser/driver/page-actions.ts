@@ -581,10 +581,11 @@ class PageAction {
   }
 }
 
-/** Some lists keep a field for the keys only, and a text is lost there. */
+/** Some lists keep a field for the keys only, and a text is lost there. But the field of a calendar takes dates. */
 async function takesNoText(element: ElementHandle): Promise<boolean> {
-  const isForKeys = (await element.getAttribute("inputmode")) === "none";
-  return isForKeys && (await element.getAttribute("role")) === "combobox";
+  const names = ["inputmode", "role", "aria-haspopup"];
+  const [inputMode, role, popup] = await Promise.all(names.map((name) => element.getAttribute(name)));
+  return inputMode === "none" && role === "combobox" && popup !== "dialog";
 }
 
 function unusable(state: string): DesktopBrowserError {
