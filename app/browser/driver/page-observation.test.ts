@@ -203,7 +203,7 @@ describe("an observation", () => {
         <div role="row" aria-rowindex="1"><i role="columnheader" aria-sort="ascending">Price</i></div>
         <div role="row" aria-rowindex="3">9</div><p>Nine</p><div role="row" aria-rowindex="2">5</div></div>
       <form><input pattern="[A-Z]+-[0-9]+" title="Like AB-12" aria-label="Number" value="x"><button>Send</button></form>
-      <input class="is-invalid" aria-label="Name" value="A,"><a class="chip chip--selected" href="#">Vegan</a>
+      <input class="is-invalid" aria-label="Name" value="A,"><input type="number" max="4" aria-label="Guests" value="9"><a class="chip chip--selected" href="#">Vegan</a>
       <a class="inactive hover:active" href="#">Vegetarian</a><a class="page active" aria-current="page" href="#">2</a>
       <a class="not-selected" href="#">Halal</a><ul><li class="active"><a href="#">3</a><li class="disabled"><a href="#">4</a></ul>`);
     await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Send") });
@@ -217,6 +217,7 @@ describe("an observation", () => {
       expect.stringMatching(/^textbox "Number" \[invalid: .+ Like AB-12\] \[focused\]: x$/),
       "button: Send",
       'textbox "Name" [invalid]: A,',
+      'spinbutton "Guests" [invalid]: 9',
       "link [selected]: Vegan <#>",
       "link: Vegetarian <#>",
       "link [current]: 2 <#>",

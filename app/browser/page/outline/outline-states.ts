@@ -89,7 +89,9 @@ export const outlineStates: typeof OutlineStates = (words, marks, roleOf) => {
     if (complaint) return `invalid: ${complaint}`;
     // Many pages only draw a red line around the field.
     return (
-      element.matches(".is-invalid, [aria-invalid]:not([aria-invalid=''], [aria-invalid=false])") && "invalid"
+      element.matches(
+        ".is-invalid, :out-of-range, [aria-invalid]:not([aria-invalid=''], [aria-invalid=false])",
+      ) && "invalid"
     );
   };
 
