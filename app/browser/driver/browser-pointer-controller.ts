@@ -1,7 +1,7 @@
 import type { Clock } from "../../core/clock.ts";
 import { recordOf } from "../../core/record.ts";
 import type { Page } from "../../platform/pages.ts";
-import { browserPointerRenderer, type CursorPayload, clearBrowserPointer } from "../in-page.js";
+import { browserPointerRenderer, type CursorPayload, clearBrowserPointer } from "../page/pointer/pointer.js";
 import type { BrowserPointer, BrowserPointerUpdate } from "./page-driver.ts";
 import { callInPage, runPageScript } from "./page-script.ts";
 

@@ -24,7 +24,7 @@ import {
   scrolledAround,
   takesKey,
   watchPresses,
-} from "../in-page.js";
+} from "../page/press/press.js";
 import { cancelFileChooser, openedFileChooser, uploadFile } from "./agent-files.ts";
 import type { Point } from "./browser-mouse-trajectory.ts";
 import { chooseDrawn } from "./choose-drawn.ts";

@@ -1,7 +1,7 @@
 import type { BrowserRequestOf } from "../../browser/browser-request.ts";
 import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
 import type { BrowserPointer, BrowserPointerUpdate, CurrentCheck } from "../../browser/driver/page-driver.ts";
-import { findPlace, isReachedAt, type PlainPlace, prepareElement } from "../../browser/in-page.js";
+import { findPlace, isReachedAt, type PlainPlace, prepareElement } from "../../browser/page/plain/plain.js";
 import { recordOf } from "../../core/record.ts";
 import type { NativeWorkbenchSurfaceRecord, PlainElementAnchor } from "../surface-record.ts";
 import { keyStrokeOf } from "./plain-keys.ts";

@@ -2,17 +2,14 @@ import { randomUUID } from "node:crypto";
 import { DesktopBrowserError } from "../../browser/desktop-browser-error.ts";
 import type { CurrentCheck } from "../../browser/driver/page-driver.ts";
 import { withTools } from "../../browser/driver/page-script.ts";
+import { elementWords } from "../../browser/page/element/element.js";
 import {
   describeElements,
-  elementWords,
   findElements,
-  findRows,
-  isAnotherRow,
   type PlainDescription,
   type PlainElement,
-  rememberRows,
-  rowTexts,
-} from "../../browser/in-page.js";
+} from "../../browser/page/plain/plain.js";
+import { findRows, isAnotherRow, rememberRows, rowTexts } from "../../browser/page/rows/rows.js";
 import { recordOf } from "../../core/record.ts";
 import { browserRoot, invalidateBrowserAnchors } from "../surface/browser-anchors.ts";
 import { describeBrowserRecord } from "../surface/browser-targets.ts";

@@ -1,4 +1,4 @@
-import type { outlineCells as OutlineCells, OutlineElement } from "../../in-page.js";
+import type { outlineCells as OutlineCells, OutlineElement } from "./outline.js";
 
 /** The cells of a table's row, each below the name of its column, also where cells of other rows and columns reach. */
 export const outlineCells: typeof OutlineCells = () => {

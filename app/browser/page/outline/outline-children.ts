@@ -1,4 +1,4 @@
-import type { outlineChildren as OutlineChildren, OutlineElement } from "../../in-page.js";
+import type { outlineChildren as OutlineChildren, OutlineElement } from "./outline.js";
 
 /** What stands in an element, in the order in which it is seen. */
 export const outlineChildren: typeof OutlineChildren = (words, cellsOf) => {

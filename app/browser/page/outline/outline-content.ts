@@ -1,4 +1,4 @@
-import type { outlineContent as OutlineContent } from "../../in-page.js";
+import type { outlineContent as OutlineContent } from "./outline.js";
 
 /** What an element shows that is no text in it: the value of a field, what is chosen in a list, or how far a bar is. */
 export const outlineContent: typeof OutlineContent = (words) => {

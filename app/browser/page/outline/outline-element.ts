@@ -1,4 +1,4 @@
-import type { outlineElement as OutlineElement } from "../../in-page.js";
+import type { outlineElement as OutlineElement } from "./outline.js";
 
 /** What an element is, and what is said of it beside its content. */
 export const outlineElement: typeof OutlineElement = (

@@ -1,4 +1,4 @@
-import type { outlineExcerpt as OutlineExcerpt } from "../../in-page.js";
+import type { outlineExcerpt as OutlineExcerpt } from "./outline.js";
 
 /**
  * Chooses the part that is told of a long page: what lies between the top of the view and a certain depth. What stays in view while

@@ -1,4 +1,4 @@
-import type { OutlineElement, outlineLines as OutlineLines, OutlinePart } from "../../in-page.js";
+import type { OutlineElement, outlineLines as OutlineLines, OutlinePart } from "./outline.js";
 
 /** How the parts of an outline become lines. */
 export const outlineLines: typeof OutlineLines = (words) => {

@@ -1,4 +1,4 @@
-import type { outlineLook as OutlineLook } from "../../in-page.js";
+import type { outlineLook as OutlineLook } from "./outline.js";
 
 /** How an element looks, and what it holds. */
 export const outlineLook: typeof OutlineLook = (words, elementOf, childrenOf, writtenAround) => {

@@ -1,4 +1,4 @@
-import type { outlineNumbers as OutlineNumbers } from "../../in-page.js";
+import type { outlineNumbers as OutlineNumbers } from "./outline.js";
 
 /** The numbers by which one speaks of clauses. A wrong one is worse than none. */
 export const outlineNumbers: typeof OutlineNumbers = () => {

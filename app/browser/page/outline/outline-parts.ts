@@ -1,4 +1,4 @@
-import type { OutlineHolder, OutlineLook, OutlinePart, outlineParts as OutlineParts } from "../../in-page.js";
+import type { OutlineHolder, OutlineLook, OutlinePart, outlineParts as OutlineParts } from "./outline.js";
 
 /** Reads an element with all that it holds, as far as it may. */
 export const outlineParts: typeof OutlineParts =

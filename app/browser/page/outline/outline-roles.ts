@@ -1,4 +1,4 @@
-import type { outlineRoles as OutlineRoles } from "../../in-page.js";
+import type { outlineRoles as OutlineRoles } from "./outline.js";
 
 /** The word for what an element is. */
 export const outlineRoles: typeof OutlineRoles = (words) => {

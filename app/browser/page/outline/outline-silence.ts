@@ -1,4 +1,4 @@
-import type { outlineSilence as OutlineSilence } from "../../in-page.js";
+import type { outlineSilence as OutlineSilence } from "./outline.js";
 
 /** What is in the document, but not for its reader. */
 export const outlineSilence: typeof OutlineSilence = (words, marks) => {

@@ -1,4 +1,4 @@
-import type { outlineStates as OutlineStates } from "../../in-page.js";
+import type { outlineStates as OutlineStates } from "./outline.js";
 
 /** How an element is just now: ticked, open, chosen, or out of use. */
 export const outlineStates: typeof OutlineStates = (words, marks, roleOf) => {

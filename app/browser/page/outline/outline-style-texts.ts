@@ -1,4 +1,4 @@
-import type { outlineStyleTexts as OutlineStyleTexts } from "../../in-page.js";
+import type { outlineStyleTexts as OutlineStyleTexts } from "./outline.js";
 
 /** What only a style sheet writes, like the minus of a sum, or the tick in a cell. */
 export const outlineStyleTexts: typeof OutlineStyleTexts = () => {

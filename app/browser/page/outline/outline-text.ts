@@ -1,4 +1,4 @@
-import type { outlineText as OutlineText } from "../../in-page.js";
+import type { outlineText as OutlineText } from "./outline.js";
 
 /** How texts look: struck out, raised, apart, and in lines of their own. */
 export const outlineText: typeof OutlineText = () => {

@@ -1,4 +1,4 @@
-import type { compareLines as CompareLines, LineStep } from "../../in-page.js";
+import type { compareLines as CompareLines, LineStep } from "./rich-text.js";
 
 export const compareLines: typeof CompareLines = (old, wanted) => {
   const MAX_CHANGES = 20;

@@ -1,4 +1,4 @@
-import type { correctRichText as CorrectRichText } from "../../in-page.js";
+import type { correctRichText as CorrectRichText } from "./rich-text.js";
 
 export const correctRichText: typeof CorrectRichText = async (make, editor, text) => {
   const lines = make.richLines(make, editor, text);

@@ -1,4 +1,4 @@
-import type { editLines as EditLines, RichLetter, RichLine } from "../../in-page.js";
+import type { editLines as EditLines, RichLetter, RichLine } from "./rich-text.js";
 
 export const editLines: typeof EditLines = (make, hand, { become, isParagraph, shown, wanted }) => {
   const MAX_CHANGES = 20;

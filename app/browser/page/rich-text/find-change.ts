@@ -1,4 +1,4 @@
-import type { findChange as FindChange } from "../../in-page.js";
+import type { findChange as FindChange } from "./rich-text.js";
 
 export const findChange: typeof FindChange = ({ letters, text }, wanted) => {
   /** What differs between two lines, if it stands in one piece. New words take one format, so they can't replace letters of several. */

@@ -1,4 +1,4 @@
-import type { readLines as ReadLines, RichLetter, RichLine } from "../../in-page.js";
+import type { readLines as ReadLines, RichLetter, RichLine } from "./rich-text.js";
 
 export const readLines: typeof ReadLines = (editor) => {
   const KINDS = [

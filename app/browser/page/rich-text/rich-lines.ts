@@ -1,4 +1,4 @@
-import type { richLines as RichLines } from "../../in-page.js";
+import type { richLines as RichLines } from "./rich-text.js";
 
 export const richLines: typeof RichLines = (make, editor, text) => {
   // A look begins the items of lists with a sign that stands nowhere in them, and writes the cells of a row into one line.

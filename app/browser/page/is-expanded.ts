@@ -1,6 +1,0 @@
-import type { isExpanded as IsExpanded } from "../in-page.js";
-
-export const isExpanded: typeof IsExpanded = (element) => {
-  const opener = element.closest("[aria-expanded], [role=menuitem]");
-  return opener?.getAttribute("aria-expanded") === "true";
-};

@@ -1,0 +1,2 @@
+/** The agent's cursor. */
+export * from "./browser-pointer.ts";
