@@ -41,9 +41,11 @@ export async function unlessStuck<T>(
   const stuck = new AbortController();
   let isOver = false;
   const watch = async () => {
+    // Most work is done before anybody has to ask.
+    await sleep(driver.clock, WATCH_MS);
     for (let restMs = 0; restMs < STUCK_MS; ) {
-      const seen = await watchPage(driver);
       if (isOver || hasBegun()) return;
+      const seen = await watchPage(driver);
       if (seen === "changes") restMs = 0;
       else if (seen === "rests" && !driver.transport?.answers.areOpen) restMs += WATCH_MS;
     }

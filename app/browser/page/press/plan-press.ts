@@ -1,0 +1,32 @@
+import type { planPress as PlanPress, PressStep } from "./press.js";
+
+export const planPress: typeof PlanPress = (make, element, { after, isPlain, row, step }) => {
+  if (!after) {
+    if (row?.seen.isAnother(row.index)) return { next: "another" };
+    make.leaveField(element);
+  }
+  const steps: readonly (readonly [PressStep, () => unknown])[] = [
+    ["menu", () => make.coverOver(element)],
+    ["place", () => make.clickPlaceOf(element)],
+    ["row", () => make.rowOfHidden(element)],
+    ["key", () => isPlain && make.isOutOfSight(element)],
+  ];
+  const done = steps.findIndex(([name]) => name === after);
+  const [next] = steps.slice(done + 1).find(([, isNeeded]) => isNeeded()) ?? [];
+  if (next) return { next };
+
+  const stillPlace = () => {
+    const { bottom, left, right, top } = element.getBoundingClientRect();
+    const isInView = left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight;
+    // A frame has places of its own.
+    if (window !== window.top || !isInView) return null;
+    const [x, y] = [(left + right) / 2, (top + bottom) / 2];
+    if (!element.contains((element.getRootNode() as Document | ShadowRoot).elementFromPoint(x, y)))
+      return null;
+    for (let each: Element | null = element; each; each = each.parentElement)
+      if (each.getAnimations().some(({ playState }) => playState === "running")) return null;
+    return { x, y };
+  };
+  const isAgain = isPlain && make.isPressedAgain(element, step);
+  return { next: "mouse", at: stillPlace(), isAgain, isOpen: make.isExpanded(element) };
+};
