@@ -192,16 +192,18 @@ export class AgentHand {
     if (ready === "open") return;
     if (typeof ready === "string") throw filledByOthers();
     this.mayOpenList = ready.mayOpenList;
-    let ending = Promise.resolve(false);
+    // The press may have led to another page.
+    const end = () => now.evaluate(endPress).catch(() => false);
     try {
       await now.click({ ...options, position: ready.position });
+      if (await end()) throw anotherRow();
+    } catch (error) {
+      // The page may hang.
+      await settledWithin(this.#driver.clock, ENDING_MS, end());
+      throw error;
     } finally {
-      // The press may have led to another page, or to one that hangs.
-      ending = now.evaluate(endPress).catch(() => false);
-      await settledWithin(this.#driver.clock, ENDING_MS, ending);
       if (now !== target) release(now);
     }
-    if (await ending) throw anotherRow();
   }
 
   /** `at` is where the element stands still. Without it, the element is brought into view first. */

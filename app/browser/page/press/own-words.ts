@@ -7,11 +7,12 @@ export const ownWordsIn: typeof OwnWordsIn = (element, seen) => {
   const hasPlainMouse = /auto|default|text/.test(getComputedStyle(element).cursor);
   if (!element.isConnected || (isPlace && hasPlainMouse && !element.matches("label, tr"))) return undefined;
 
-  // A press on any control in a label but a link is one on the label.
+  // A press on any control in a label but a link is one on the label. An open branch holds the lines below it.
   const pressable = isLabel
     ? "a"
     : "a, button, input, label, select, textarea, summary, [contenteditable], [tabindex]:not([role]), [role=button], [role=checkbox], " +
-      "[role=combobox], [role=link], [role^=menuitem], [role=option], [role=radio], [role=switch], [role=tab], [role=treeitem]";
+      "[role=combobox], [role=link], [role^=menuitem], [role=option], [role=radio], [role=switch], [role=tab], [role=treeitem], " +
+      "[role=treeitem] :is(ul, [role=group])";
   /** It takes away what it stands beside. */
   const isCross = (part: Element) => !part.childElementCount && /^\s*[×✕✖]\s*$/.test(part.textContent ?? "");
   const isOther = (node: Node): node is Element =>
@@ -78,9 +79,6 @@ export const ownWordsIn: typeof OwnWordsIn = (element, seen) => {
   if (!pressed && name instanceof Text && !isApart(name) && isApart(root.elementFromPoint(...middle)))
     return placeOf(name) ?? undefined;
   const isField = pressed?.matches(":read-write, [readonly]");
-  // Between two lines of an open branch, a press would reach neither them nor the branch.
-  const isBetween = !pressed && element.role === "treeitem" && others.some(({ role }) => role === "treeitem");
-  if (isBetween) return firstPlace((part) => part instanceof Text) ?? undefined;
   // It may give the element its name, or be the field for which all this is drawn.
   if (!pressed || pressed === named[0] || (isField && others.length === 1)) return undefined;
 
