@@ -3,29 +3,44 @@ import { FakeClock } from "../../../hosts/memory/fake-clock.ts";
 import type { DriverState } from "./driver-state.ts";
 import { unlessStuck } from "./unless-stuck.ts";
 
-it("stops the client at a locked element once the page rests and writes nothing, but never after a press", async () => {
+function openPage() {
   const clock = new FakeClock();
-  const answers = { areOpen: true };
-  let countsDown = false;
-  const driver = { clock, page: { evaluate: async () => countsDown }, transport: { answers } };
-  const begin = (hasActed: boolean) => {
+  const answers = { areOpen: false };
+  const page = { countsDown: false };
+  const driver = { clock, page: { evaluate: async () => page.countsDown }, transport: { answers } };
+  const begin = (hasActed: () => boolean) => {
     const told = { isStopped: false };
     const wait = (signal: AbortSignal) =>
       new Promise<void>((_, reject) => signal.addEventListener("abort", () => reject(signal.reason)));
-    unlessStuck(driver as unknown as DriverState, wait, () => hasActed).catch(() => {
+    unlessStuck(driver as unknown as DriverState, wait, hasActed).catch(() => {
       told.isStopped = true;
     });
     return told;
   };
-  const locked = begin(false);
-  const pressed = begin(true);
+  return { answers, begin, clock, page };
+}
+
+it("stops the client at a locked element once the page rests and writes nothing", async () => {
+  const { answers, begin, clock, page } = openPage();
+  answers.areOpen = true;
+  const locked = begin(() => false);
   await clock.advance(8000);
   expect(locked.isStopped).toBe(false);
   answers.areOpen = false;
-  countsDown = true;
+  page.countsDown = true;
   await clock.advance(5000);
   expect(locked.isStopped).toBe(false);
-  countsDown = false;
+  page.countsDown = false;
   await clock.advance(3500);
-  expect([locked.isStopped, pressed.isStopped]).toEqual([true, false]);
+  expect(locked.isStopped).toBe(true);
+});
+
+it("never stops the client after a press, however late that begins", async () => {
+  const { begin, clock } = openPage();
+  const presses = [0, 1000, 3100, 3240].map((pressedAt) => {
+    const begunAt = clock.monotonic();
+    return begin(() => clock.monotonic() >= begunAt + pressedAt);
+  });
+  await clock.advance(8000);
+  expect(presses.map(({ isStopped }) => isStopped)).toEqual([false, false, false, false]);
 });

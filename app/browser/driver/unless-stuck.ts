@@ -43,13 +43,13 @@ export async function unlessStuck<T>(
   const watch = async () => {
     // Most work is done before anybody has to ask.
     await sleep(driver.clock, WATCH_MS);
-    for (let restMs = 0; restMs < STUCK_MS; ) {
-      if (isOver || hasBegun()) return;
+    for (let restMs = 0; !isOver && !hasBegun(); ) {
+      if (restMs >= STUCK_MS)
+        return stuck.abort(new Error("The page doesn't let anybody use this element now."));
       const seen = await watchPage(driver);
       if (seen === "changes") restMs = 0;
       else if (seen === "rests" && !driver.transport?.answers.areOpen) restMs += WATCH_MS;
     }
-    stuck.abort(new Error("The page doesn't let anybody use this element now."));
   };
   void watch();
   try {
