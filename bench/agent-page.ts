@@ -22,8 +22,10 @@ const pages: Readonly<Record<string, string>> = {
   rows: `<form><label>Name <input></label></form>${table}`,
   elements: "<div><p>Some <b>words</b> of <i>text</i></p></div>".repeat(1250),
 };
+// The agent's look waits for a page that shows nothing of a click.
+const button = `<button onclick="sent.value++">Send</button><output id="sent">0</output>`;
 const site = createServer(({ url = "" }, response) => {
-  const page = `<!doctype html><title>A page</title><button>Send</button>${pages[url.slice(1)]}`;
+  const page = `<!doctype html><title>A page</title>${button}${pages[url.slice(1)]}`;
   response.setHeader("content-type", "text/html").end(page);
 });
 await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
