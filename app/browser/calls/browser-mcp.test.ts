@@ -66,7 +66,7 @@ test("after input with an unknown outcome the agent looks before it acts again",
     recovery: "inspect",
     recoveryBudget: { domain: "action", exhausted: true },
   });
-  expect(await call("browser_act", CLICK)).toMatchObject(REFUSED);
+  expect(await call("browser_act", CLICK)).toMatchObject({ ...REFUSED, recovery: "observe" });
   expect(await call("browser_act", CLICK, {}, "another task")).not.toMatchObject(REFUSED);
   // The agent may answer a dialog before it looks: the dialog may keep it from seeing the page.
   const answered = await call("browser_handle_dialog", { ...T, dialogId: "d", accept: true });

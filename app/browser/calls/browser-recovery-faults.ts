@@ -345,6 +345,11 @@ function wayOut(fault: BrowserRecoveryFault): object {
       "Repeated clicks used an old picture. Use browser_observe for a new one before clicking by coordinates.";
     return { recovery: "observe", message };
   }
+  if (domain === "action") {
+    const message =
+      "Nobody knows yet what the last action has done. Use browser_observe to see it before the next one.";
+    return { recovery: "observe", message };
+  }
   if (readyProbe === "available") {
     const message =
       "The target reports ready. Use browser_observe or browser_inspect without ref or downloadId to verify recovery before other operations.";

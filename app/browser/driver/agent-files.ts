@@ -34,7 +34,8 @@ export function uploadFile(
     const pending = chooserId === undefined ? null : requireChooser(driver, chooserId);
     if (!pending && driver.fileChooser) {
       const message = "Complete or cancel the pending file chooser before selecting another input.";
-      throw new DesktopBrowserError("FILE_CHOOSER_PENDING", message);
+      const details = { ...OBSERVE, recovery: "resolve_file_chooser" } as const;
+      throw new DesktopBrowserError("FILE_CHOOSER_PENDING", message, 409, details);
     }
     const element = pending
       ? (pending.chooser.element() as ElementHandle)
