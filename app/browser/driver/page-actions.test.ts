@@ -1441,7 +1441,8 @@ describe("an action", () => {
     ["up", "left: 300px; top: 200px"],
     ["up into the next column", "left: 100px; top: 200px"],
   ])("drops what goes %s before the card that it goes to", async (_, place) => {
-    const tab = await browser.open(`<style>p { position: absolute; width: 100px; height: 60px; margin: 0 }</style>
+    const tab =
+      await browser.open(`<style>p { position: absolute; width: 100px; height: 60px; margin: 0 }</style>
       <p id="one" style="left: 300px">One</p><p style="${place}">Two</p><script>
       let last = null;
       one.onmousemove = ({ offsetX, offsetY, x, y }) => {
