@@ -98,8 +98,7 @@ export class AgentHand {
     let position: PagePoint | null = null;
     try {
       for (let after: PressStep | null = null; ; ) {
-        const plan: PressPlan = await target.evaluate(PLAN_PRESS, { after, isPlain, row, step });
-        if (plan.next === "another") throw anotherRow();
+        const plan: PressPlan = await target.evaluate(PLAN_PRESS, { after, isPlain, step });
         if (plan.next === "key") return await this.#pressEnter(element, target);
         if (plan.next === "mouse") {
           if (plan.isAgain) this.#transport.clickCount = 2;

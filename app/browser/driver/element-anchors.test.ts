@@ -206,6 +206,31 @@ describe("an action", () => {
     }
   });
 
+  it("opens the list of no row that becomes another under the mouse, but once more one that its choice has renamed", async () => {
+    const row = (name: string) =>
+      `<li><b>${name}</b> <button role="combobox" aria-haspopup="listbox" aria-controls="roles" aria-expanded="false">Roles</button>`;
+    const tab = await browser.open(`<ul>${row("Ann")}${row("Bob")}</ul>
+      <div id="roles" role="listbox" aria-multiselectable="true" hidden><p role="option">Editor<p role="option">Owner</div>
+      <script>
+        const [list] = document.querySelectorAll("button");
+        const show = (isOpen) => { roles.hidden = !isOpen; list.ariaExpanded = isOpen; };
+        list.onclick = () => show(true);
+        roles.onclick = ({ target }) => {
+          target.ariaSelected = true;
+          list.textContent = [...document.querySelectorAll("[aria-selected]")].map((each) => each.textContent).join();
+          show(false);
+        };
+      </script>`);
+    const select = async () =>
+      tab.act({ action: "select", ref: (await tab.look("dom")).refs[0]?.ref, text: "Editor\nOwner" });
+    await select();
+    expect(await tab.evaluate("list.textContent")).toBe("Editor,Owner");
+    await tab.evaluate(`list.onmouseover = () => { ${rename("Bob", "Ann")} }`);
+    await tab.evaluate("for (const each of roles.children) each.ariaSelected = null");
+    await expect(select()).rejects.toMatchObject({ code: "STALE_ELEMENT" });
+    expect(await tab.evaluate("roles.hidden")).toBe(true);
+  });
+
   it("goes on in a row that has taken its title from the agent", async () => {
     const row = (name: string) =>
       `<li><b>${name}</b><input aria-label="Name" oninput="this.previousSibling.textContent = this.value"><button>Save</button></li>`;

@@ -1,11 +1,8 @@
 import type { planPress as PlanPress, PressStep } from "./press.js";
 
-export const planPress: typeof PlanPress = (make, element, { after, isPlain, row, step }) => {
-  if (!after) {
-    if (row?.seen.isAnother(row.index)) return { next: "another" };
-    make.leaveField(element);
-  }
+export const planPress: typeof PlanPress = (make, element, { after, isPlain, step }) => {
   const steps: readonly (readonly [PressStep, () => unknown])[] = [
+    ["field", () => make.leaveField(element)],
     ["menu", () => make.coverOver(element)],
     ["place", () => make.clickPlaceOf(element)],
     ["row", () => make.rowOfHidden(element)],

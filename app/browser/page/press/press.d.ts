@@ -3,6 +3,8 @@ import type { SeenElements } from "../look/look.js";
 
 /** What a hand does before it can press an element with the mouse, in this order. */
 export type PressStep =
+  /** Leaves the field that a locked button may wait for. The question has done that, and the page unlocks the button after it. */
+  | "field"
   /** Closes the menu that lies over the element. */
   | "menu"
   /** Goes to what takes the clicks in its place. */
@@ -26,15 +28,13 @@ export declare function planPress(
     readonly after: PressStep | null;
     /** One short click. */
     readonly isPlain: boolean;
-    readonly row: SeenRow | undefined;
     /** The number of the press among all that the agent does. */
     readonly step: number;
   },
 ): PressPlan;
 
 export type PressPlan =
-  /** The element stands for something else by now. */
-  | { readonly next: PressStep | "another" }
+  | { readonly next: PressStep }
   | {
       readonly next: "mouse";
       /** The middle of the element. Null where it has yet to be brought into view, or to stand still. */
@@ -156,8 +156,8 @@ export declare function takesKey(element: PageElement, presses: boolean): boolea
 /** Tells after a key whether the page has taken it from the browser. */
 export declare function hearKey(): () => boolean;
 
-/** Takes the focus away, as a user's press does, from the field that a disabled button may be waiting for. */
-export declare function leaveField(button: PageElement): void;
+/** Takes the focus away, as a user's press does, from the field that a disabled button may be waiting for. Answers whether there was one. */
+export declare function leaveField(button: PageElement): boolean;
 
 /**
  * Keeps the agent's next press in this place, which must come at once, from opening a list before the user: the agent reads the options
