@@ -925,6 +925,15 @@ describe("an action", () => {
     expect(await tab.evaluate("document.querySelectorAll('[aria-expanded=true]').length")).toBe(2);
   });
 
+  it("follows a menu that the page moves while the mouse is on its way, and doesn't close what opens there", async () => {
+    const tab = await browser.open(`<p id="gap"></p>
+      <button style="margin-left: 500px" aria-expanded="false" onmouseenter="this.ariaExpanded = true"
+        onclick="this.ariaExpanded = this.ariaExpanded !== 'true'">Actions</button>
+      <script>onmousemove = () => { gap.style.height = "200px"; };</script>`);
+    await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Actions") });
+    expect(await tab.evaluate("document.querySelector('button').ariaExpanded")).toBe("true");
+  });
+
   it("presses what only its content gives a size", async () => {
     const tab = await browser.open(`
       <div role="button" style="overflow: hidden" onclick="document.title = 'open'">

@@ -51,6 +51,8 @@ export declare function readyPress(
   press: {
     /** The element has been drawn anew under the mouse. */
     readonly isNew: boolean;
+    /** The mouse has waited for the element to stand still, and needn't be over it: something may lie there. */
+    readonly isSure: boolean;
     /** Where to press, if that is known. */
     readonly position: PagePoint | null;
     readonly row: SeenRow | undefined;
@@ -63,6 +65,8 @@ export type PressPlace =
   | "gone"
   /** The mouse alone has opened it. */
   | "open"
+  /** The page has moved the element while the mouse was on its way. */
+  | "missed"
   /** A press there would be one on something else within it. */
   | "others"
   | {
