@@ -1,9 +1,9 @@
 /** How fields take a text, and what they and their pages make of it. */
 export * from "./begin-writing.ts";
+export * from "./marks-text.ts";
 export * from "./move-slider.ts";
 export * from "./paste-code.ts";
 export * from "./select-old-code.ts";
 export * from "./state-of-field.ts";
 export * from "./type-date-part.ts";
-export * from "./unchosen-text.ts";
 export * from "./watch-field.ts";
