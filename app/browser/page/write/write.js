@@ -3,6 +3,7 @@ export * from "./begin-writing.ts";
 export * from "./marks-text.ts";
 export * from "./move-slider.ts";
 export * from "./paste-code.ts";
+export * from "./room-for-list.ts";
 export * from "./select-old-code.ts";
 export * from "./state-of-field.ts";
 export * from "./type-date-part.ts";
