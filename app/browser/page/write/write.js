@@ -1,6 +1,5 @@
 /** How fields take a text, and what they and their pages make of it. */
 export * from "./begin-writing.ts";
-export * from "./marks-text.ts";
 export * from "./move-slider.ts";
 export * from "./paste-code.ts";
 export * from "./room-for-list.ts";
@@ -8,3 +7,4 @@ export * from "./select-old-code.ts";
 export * from "./state-of-field.ts";
 export * from "./type-date-part.ts";
 export * from "./watch-field.ts";
+export * from "./written-option.ts";
