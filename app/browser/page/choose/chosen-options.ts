@@ -9,10 +9,7 @@ export const areChosen: typeof AreChosen = (meant, { element, list, options, tex
   };
   const isTicked = (each: Element) => tickOf(each) === "true";
   const isForSeveral =
-    list === element ||
-    list?.ariaMultiSelectable === "true" ||
-    options.some((each) => each.ariaChecked ?? boxIn(each)) ||
-    options.filter(isTicked).length > 1;
+    list?.ariaMultiSelectable === "true" || options.some((each) => each.ariaChecked ?? boxIn(each));
   // A list for one may only mark so the line that the keys or the mouse have come to.
   if (isForSeveral && options.some(tickOf)) return meant.some(isTicked);
 
