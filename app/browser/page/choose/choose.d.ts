@@ -28,7 +28,11 @@ export declare function drawnListOf(make: ListTools, element: PageElement, text:
 
 export interface ListTools {
   readonly areChosen: typeof areChosen;
+  readonly nameOfOption: typeof nameOfOption;
 }
+
+/** Without the initials before it, and the department or the price below. */
+export declare function nameOfOption(option: PageElement): string;
 
 /** Whether the list, or the field beside it, shows that these options are chosen. */
 export declare function areChosen(
@@ -50,7 +54,7 @@ export interface DrawnList {
   readonly isInDialog: boolean;
   /** Of the options that stand there now. */
   readonly names: readonly string[];
-  /** Those whose words are exactly the text. */
+  /** Those whose words, or else whose names, are exactly the text. */
   readonly meant: readonly PageElement[];
   readonly isChosen: boolean;
   /** The page lets nobody choose it now. */

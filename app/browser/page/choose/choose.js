@@ -2,3 +2,4 @@
 export * from "./chosen-options.ts";
 export * from "./drawn-list.ts";
 export * from "./find-options.ts";
+export * from "./option-name.ts";

@@ -1,3 +1,4 @@
+import type { nameOfOption } from "../choose/choose.js";
 import type { FieldTools, PageElement } from "../element/element.js";
 
 /** Tells a field what a user's hand would tell it before the client fills it with the text. */
@@ -40,9 +41,13 @@ export interface WatchedField {
   read(): { readonly isLeft: boolean; readonly isInForm: boolean; readonly shown: string };
 }
 
-export interface StateTools extends FieldTools {
-  readonly makeRoomForList: typeof makeRoomForList;
+export interface OptionTools {
   readonly isWritten: typeof isWritten;
+  readonly nameOfOption: typeof nameOfOption;
+}
+
+export interface StateTools extends FieldTools, OptionTools {
+  readonly makeRoomForList: typeof makeRoomForList;
 }
 
 /**
@@ -61,10 +66,7 @@ export declare function stateOfField(
 export declare function makeRoomForList(field: PageElement): void;
 
 /** Whether the option is called like the text in the field, but isn't chosen. Most fields of lists drop such a text when they are left. */
-export declare function isWritten(option: PageElement, field: PageElement): boolean;
+export declare function isWritten(make: OptionTools, option: PageElement, field: PageElement): boolean;
 
 /** Whether Enter, which takes the marked line of a list, would choose what is written, or the only option that there is. */
-export declare function takesWritten(make: {
-  readonly focusedElement: FieldTools["focusedElement"];
-  readonly isWritten: typeof isWritten;
-}): boolean;
+export declare function takesWritten(make: OptionTools & Pick<FieldTools, "focusedElement">): boolean;
