@@ -7,11 +7,12 @@ export const areChosen: typeof AreChosen = (meant, { element, list, options, tex
     const box = boxIn(each);
     return box ? `${box.checked}` : (each.ariaChecked ?? each.ariaSelected);
   };
-  const isTicked = (each: Element) => tickOf(each) === "true";
-  const isForSeveral =
-    list?.ariaMultiSelectable === "true" || options.some((each) => each.ariaChecked ?? boxIn(each));
-  // A list for one may only mark so the line that the keys or the mouse have come to.
-  if (isForSeveral && options.some(tickOf)) return meant.some(isTicked);
+  // A list that opens for one choice may only mark so the line that the keys or the mouse have come to.
+  const areTicksSure =
+    list === element ||
+    list?.ariaMultiSelectable === "true" ||
+    options.some((each) => each.ariaChecked ?? boxIn(each));
+  if (areTicksSure && options.some(tickOf)) return meant.some((each) => tickOf(each) === "true");
 
   if (!text.trim()) return false;
   const isOtherField = (each: Element) =>
