@@ -1,16 +1,18 @@
 import type { planPress as PlanPress, PressStep } from "./press.js";
 
 export const planPress: typeof PlanPress = (make, element, { after, isPlain, step }) => {
+  // The page may draw it anew under the mouse.
+  if (!element.isConnected) return { next: "mouse", at: null, isAgain: false, isOpen: false };
   const steps: readonly (readonly [PressStep, () => unknown])[] = [
     ["field", () => make.leaveField(element)],
     ["menu", () => make.coverOver(element)],
     ["place", () => make.clickPlaceOf(element)],
     ["row", () => make.rowOfHidden(element)],
-    ["key", () => isPlain && make.isOutOfSight(element)],
   ];
   const done = steps.findIndex(([name]) => name === after);
   const [next] = steps.slice(done + 1).find(([, isNeeded]) => isNeeded()) ?? [];
   if (next) return { next };
+  if (isPlain && make.isOutOfSight(element)) return { next: "key" };
 
   const stillPlace = () => {
     const { bottom, left, right, top } = element.getBoundingClientRect();
@@ -20,9 +22,9 @@ export const planPress: typeof PlanPress = (make, element, { after, isPlain, ste
     const [x, y] = [(left + right) / 2, (top + bottom) / 2];
     if (!element.contains((element.getRootNode() as Document | ShadowRoot).elementFromPoint(x, y)))
       return null;
-    for (let each: Element | null = element; each; each = each.parentElement)
-      if (each.getAnimations().some(({ playState }) => playState === "running")) return null;
-    return { x, y };
+    const moves = ({ effect, playState }: Animation) =>
+      playState === "running" && (effect as KeyframeEffect).target?.contains(element);
+    return document.getAnimations().some(moves) ? null : { x, y };
   };
   const isAgain = isPlain && make.isPressedAgain(element, step);
   return { next: "mouse", at: stillPlace(), isAgain, isOpen: make.isExpanded(element) };

@@ -10,9 +10,7 @@ export type PressStep =
   /** Goes to what takes the clicks in its place. */
   | "place"
   /** Shows the mouse to the row that hides the element until then. */
-  | "row"
-  /** Presses a key, as no mouse gets there. */
-  | "key";
+  | "row";
 
 /** An element that a look has told of. */
 export interface SeenRow {
@@ -35,6 +33,8 @@ export declare function planPress(
 
 export type PressPlan =
   | { readonly next: PressStep }
+  /** No mouse gets there. */
+  | { readonly next: "key" }
   | {
       readonly next: "mouse";
       /** The middle of the element. Null where it has yet to be brought into view, or to stand still. */

@@ -1,6 +1,7 @@
 import type { isUnderMenu as IsUnderMenu } from "./press.js";
 
 export const isUnderMenu: typeof IsUnderMenu = (element) => {
+  if (!element.isConnected) return false;
   const { height, left, top, width } = element.getBoundingClientRect();
   const root = element.getRootNode() as Document | ShadowRoot;
   let cover = root.elementFromPoint(left + width / 2, top + height / 2);
