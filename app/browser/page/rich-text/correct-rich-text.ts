@@ -5,7 +5,9 @@ export const correctRichText: typeof CorrectRichText = async (make, editor, text
   const wordsOf = (all: readonly { readonly text: string }[]) => all.flatMap((line) => line.text.split(" "));
   const [oldWords, newWords] = [new Set(wordsOf(lines.shown())), wordsOf(lines.wanted)];
   const isStrange = newWords.filter((word) => oldWords.has(word)).length < newWords.length / 2;
-  if (isStrange || lines.hasJoined()) return false;
+  // Written anew, a list would be plain lines.
+  const isList = lines.wanted.every((line) => line.isItem);
+  if ((isStrange && !isList) || lines.hasJoined()) return false;
 
   const edit = make.editLines(make, make.richHand(editor), lines);
   const takeSteps = async () => {
@@ -15,8 +17,8 @@ export const correctRichText: typeof CorrectRichText = async (make, editor, text
       if (!(await edit[step](index))) return false;
       if (step !== "remove") index++;
     }
-    return steps !== null;
+    return steps !== null && edit.tidy();
   };
-  // Another user may write in the same text meanwhile.
+  // Another user may write in the same text meanwhile, and new lines can come in two ways.
   return (await takeSteps()) || takeSteps();
 };

@@ -46,14 +46,23 @@ export const richLines: typeof RichLines = (make, editor, text) => {
     return areShown();
   };
 
+  const findEmptyItems = () =>
+    [...editor.querySelectorAll("li")].filter(
+      (item) =>
+        !/[^\s\u200b\u2060\ufeff]/.test(item.textContent) && !item.querySelector("img, video, iframe, table"),
+    );
+  const hadEmptyItem = findEmptyItems().length > 0;
+  const emptyItem = () => (hadEmptyItem ? undefined : findEmptyItems()[0]);
+
   const hasBreaks = () =>
     [...editor.querySelectorAll("br")].some((each) => each.previousSibling && each.nextSibling);
+  const hadParagraphs = old.length > 1 && !hasBreaks();
   const paragraphsOf = (words: string) => String(words.split(/\n\s*\n/).map((each) => linesOf(each).length));
   const hasJoined = () =>
     text.includes("\n\n") &&
     hasBreaks() &&
     // biome-ignore lint/performance/useDomNodeTextContent: only what is rendered has lines.
     paragraphsOf(text) !== paragraphsOf((editor as HTMLElement).innerText);
-  const isParagraph = editor.matches("p, h1, h2, h3, h4, h5, h6, li, .codex-editor *");
-  return { isParagraph, wanted, shown, become, hasBreaks, hasJoined };
+  const isParagraph = editor.matches("p, h1, h2, h3, h4, h5, h6, li");
+  return { isParagraph, wanted, shown, become, emptyItem, hadParagraphs, hasBreaks, hasJoined };
 };

@@ -1,4 +1,5 @@
 /** How editors for formatted text take a correction. */
+export * from "./add-line.ts";
 export * from "./compare-lines.ts";
 export * from "./correct-rich-text.ts";
 export * from "./edit-lines.ts";
@@ -8,3 +9,5 @@ export * from "./read-lines.ts";
 export * from "./replace-rich-text.ts";
 export * from "./rich-hand.ts";
 export * from "./rich-lines.ts";
+export * from "./shown-text.ts";
+export * from "./write-anew.ts";
