@@ -796,8 +796,9 @@ item [icon: check]: Cake
     ],
     [
       "what can't be pressed, also where only the mouse shows it",
-      `<button style="cursor: not-allowed">Pay</button><p inert><button>Old offer</button> for Ann`,
-      "button [disabled]: Pay\n[button [disabled]: Old offer] for Ann",
+      `<button style="cursor: not-allowed">Pay</button><button class="ui-draggable-disabled">Card</button>
+       <p inert><button>Old offer</button> for Ann`,
+      "button [disabled]: Pay\nbutton: Card\n[button [disabled]: Old offer] for Ann",
     ],
     [
       "the icons of choices, but not their ticks",

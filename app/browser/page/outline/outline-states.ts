@@ -14,8 +14,11 @@ export const outlineStates: typeof OutlineStates = (words, marks, roleOf) => {
 
   const CHOSEN = "active|checked|chosen|current|selected";
 
+  /** A card with the word "draggable-disabled" can still be pressed. */
+  const OTHER_MEANING = "\\b(?:non?|not|un)|(?:dragg|dropp|resiz|sort)able";
+
   const ownWordOn = (element: Element, wanted: string) => {
-    const word = new RegExp(`(?<!\\b(?:non?|not|un))(?:^|[\\s_-]|is)(${wanted})(?=\\s|$|_)`, "i");
+    const word = new RegExp(`(?<!${OTHER_MEANING})(?:^|[\\s_-]|is)(${wanted})(?=\\s|$|_)`, "i");
     return word.exec(element.getAttribute("class") ?? "")?.[1]?.toLowerCase() ?? "";
   };
   /** In lists of links, the whole line has it, and where the page draws a tick before the words, what is around both. */
