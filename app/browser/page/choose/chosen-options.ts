@@ -26,8 +26,9 @@ export const areChosen: typeof AreChosen = (meant, { element, list, options, tex
   const nearby = isAlone ? [] : [element.parentElement?.parentElement, element.parentElement];
   const around = nearby.find((each) => each && !within(each).some(isOtherField)) ?? element;
   // A hidden list may hold all options once more.
+  const hasOptions = (each: Element) => each.querySelector("select") || (list && each.contains(list));
   const beside = [element, ...within(around)].filter(
-    (each) => !list?.contains(each) && !each.closest("label, select") && !(list && each.contains(list)),
+    (each) => !list?.contains(each) && !each.closest("label, select") && !hasOptions(each),
   );
   const squeeze = (words: string) => words.replace(/\s+/g, " ").trim();
   const words = beside.map(
