@@ -206,7 +206,8 @@ describe("an observation", () => {
       <input class="is-invalid" aria-label="Name" value="A,"><input type="number" max="4" aria-label="Guests" value="9"><a class="chip chip--selected" href="#">Vegan</a>
       <a class="inactive hover:active" href="#">Vegetarian</a><a class="page active" aria-current="page" href="#">2</a>
       <a class="not-selected" href="#">Halal</a><a data-selected="0" href="#">Kosher</a>
-      <div data-selected="1"><svg width="9" height="9"></svg><b style="cursor: pointer">Raw</b></div><ul><li class="active"><a href="#">3</a><li class="disabled"><a href="#">4</a></ul>`);
+      <div data-selected="1"><svg width="9" height="9"></svg><b style="cursor: pointer">Raw</b></div><div></div>
+      <section class="active"><a href="#">Start</a></section><section hidden></section><ul><li class="active"><a href="#">3</a><li class="disabled"><a href="#">4</a></ul>`);
     await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Send") });
     const { text } = await tab.look("dom");
     expect(text.replace(/ e-[0-9a-f]{4}\b/g, "").split("\n")).toEqual([
@@ -225,6 +226,7 @@ describe("an observation", () => {
       "link: Halal <#>",
       "link: Kosher <#>",
       "clickable [selected]: Raw",
+      "link: Start <#>",
       "- link [active]: 3 <#>",
       "- link [disabled]: 4 <#>",
     ]);
@@ -354,12 +356,12 @@ describe("an observation", () => {
     const drawing = '<svg width="9" height="9"></svg>';
     const tab = await browser.open(`<style>p, tr { cursor: pointer }</style>
       <p role="treeitem" aria-expanded="false"><b>${drawing}</b> Projects</p>
-      <table><tr><td>${drawing}<td>Ann<td><i>\ue001</i> now <svg id="edit" width="9" height="9"><title>Edit</title></svg></table>
-      <script>for (const heard of document.querySelectorAll("p, b, tr, td, i, #edit")) heard.onclick = () => {}</script>`);
+      <table><tr><td>${drawing}<td><u><input type="checkbox"></u> Ann<td><i>\ue001</i> now <svg id="edit" width="9" height="9"><title>Edit</title></svg></table>
+      <script>for (const heard of document.querySelectorAll("p, b, tr, td, u, i, #edit")) heard.onclick = () => {}</script>`);
     const { text } = await tab.look("dom");
     expect(text.replace(/ e-[0-9a-f]{4}\b/g, " §").split("\n")).toEqual([
       "treeitem § [collapsed]: [clickable §] Projects",
-      'table: row §: cell [icon: unknown] | Ann | [clickable §] now [img § "Edit"]',
+      'table: row §: cell [icon: unknown] | [checkbox §] Ann | [clickable §] now [img § "Edit"]',
     ]);
   });
 
