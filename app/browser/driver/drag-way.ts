@@ -66,7 +66,7 @@ export function lastSteps(way: Way, start: Point, place: Point, hasMoved: Point)
     y: way.keeps.y ? start.y : place.y + way.past.y,
   };
   // Some lists only ask the last movement whether the card goes before or after.
-  if (way.touch === 0) return [end, { x: end.x + way.past.x / 2, y: end.y + way.past.y / 2 }];
+  if (way.touch === 0) return [{ x: end.x - way.past.x / 2, y: end.y - way.past.y / 2 }, end];
   const slow = Array.from({ length: SLOW_STEPS }, (_, step) =>
     pointOn(way, end, way.touch * (step / SLOW_STEPS - 1)),
   );

@@ -1651,11 +1651,11 @@ describe("an action", () => {
     expect(await tab.evaluate("day")).toBe(0);
   });
 
-  it("drops what it drags past the middle, without a release on top", async () => {
+  it("drops what it drags past the middle of a folder and not below it, without a release on top", async () => {
     const tab = await browser.open(`
-      <div id="a" draggable="true">Card</div><br><div id="b" style="height: 100px">Stack</div><script>
+      <div id="a" draggable="true">Card</div><br><div id="b" style="height: 20px">Folder</div><script>
       events = [];
-      b.ondragover = (event) => { if (event.offsetY > 51) event.preventDefault(); };
+      b.ondragover = ({ offsetY: y }) => { if (y > 11 && y < 14) event.preventDefault(); };
       for (const type of ["drop", "mouseup"]) b.addEventListener(type, (event) => {
         event.preventDefault();
         events.push(type);
@@ -1663,7 +1663,7 @@ describe("an action", () => {
     </script>`);
     const seen = await tab.look("dom");
     const cancel = vi.spyOn(tab.driver.pointer, "update");
-    await tab.act({ action: "drag", ref: seen.ref("Card"), endRef: seen.ref("Stack") });
+    await tab.act({ action: "drag", ref: seen.ref("Card"), endRef: seen.ref("Folder") });
     await wait(100);
     expect(await tab.evaluate("events.join()")).toBe("drop");
     expect(cancel.mock.calls.map(([{ action }]) => action)).not.toContain("cancel");
