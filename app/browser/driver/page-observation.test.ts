@@ -207,7 +207,8 @@ describe("an observation", () => {
       <a class="inactive hover:active" href="#">Vegetarian</a><a class="page active" aria-current="page" href="#">2</a>
       <a class="not-selected" href="#">Halal</a><a data-selected="0" href="#">Kosher</a>
       <div data-selected="1"><svg width="9" height="9"></svg><b style="cursor: pointer">Raw</b></div><div></div>
-      <section class="active"><a href="#">Start</a></section><section hidden></section><ul><li class="active"><a href="#">3</a><li class="disabled"><a href="#">4</a></ul>`);
+      <section class="active"><a href="#">Start</a></section><section hidden></section>
+      <p class="active" tabindex="0"><a href="#">Cold</a><p><ul><li class="active"><a href="#">3</a><li class="disabled"><a href="#">4</a></ul>`);
     await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Send") });
     const { text } = await tab.look("dom");
     expect(text.replace(/ e-[0-9a-f]{4}\b/g, "").split("\n")).toEqual([
@@ -227,6 +228,7 @@ describe("an observation", () => {
       "link: Kosher <#>",
       "clickable [selected]: Raw",
       "link: Start <#>",
+      "clickable [active]: link: Cold <#>",
       "- link [active]: 3 <#>",
       "- link [disabled]: 4 <#>",
     ]);
