@@ -94,7 +94,10 @@ export class AgentHand {
     { ref = "", button = "left", holdMs = 0 }: PressOptions = {},
   ): Promise<void> {
     const isPlain = !holdMs && button === "left";
+    // The client first loads its own script into a new page. Meanwhile the mouse would rest on the element, and open menus.
+    const loading = element.isVisible().catch(() => false);
     const { plan, position, target } = await this.#approach(element, isPlain);
+    await loading;
     try {
       if (plan.next === "key") return await this.#pressEnter(element, target);
       const row = this.#driver.anchors.get(ref);
@@ -108,7 +111,7 @@ export class AgentHand {
         });
       if (plan.isAgain) this.#transport.clickCount = 2;
       // The client keeps the user's own mouse from the page until its click is done.
-      if ((await press(plan.at)) === "missed") await press(null);
+      if (!(await press(plan.at)) && !(await press(null))) throw filledByOthers();
     } finally {
       this.#transport.clickCount = 1;
       if (target !== element) release(target);
@@ -184,6 +187,7 @@ export class AgentHand {
     await this.#user.whileAgentTypes(() => target.press("Enter", { timeout: ACTION_TIMEOUT_MS }));
   }
 
+  /** Answers whether the press was one on the element. If not, the page was told nothing of it. */
   async #pressHere(
     target: ElementHandle,
     place: {
@@ -193,22 +197,25 @@ export class AgentHand {
       readonly wasOpen: boolean;
     },
     options: Parameters<ElementHandle["click"]>[0],
-  ): Promise<"missed" | undefined> {
+  ): Promise<boolean> {
     let now = target;
     let ready = await now.evaluate(READY_PRESS, { ...place, isNew: false });
     if (ready === "gone") {
       now = (await find(target, drawnAnew)) ?? target;
       ready = await now.evaluate(READY_PRESS, { ...place, isNew: true, isSure: true });
     }
-    if (ready === "open") return;
-    if (ready === "missed") return ready;
+    if (ready === "open") return true;
+    if (ready === "missed") return false;
     if (typeof ready === "string") throw filledByOthers();
     this.mayOpenList = ready.mayOpenList;
     // The press may have led to another page.
-    const end = () => now.evaluate(endPress).catch(() => false);
+    const end = () => now.evaluate(endPress).catch(() => null);
     try {
       await now.click({ ...options, position: ready.position });
-      if (await end()) throw anotherRow();
+      const refusal = await end();
+      if (refusal === "another") throw anotherRow();
+      if (refusal) this.#mouse.hasActed = false;
+      return !refusal;
     } catch (error) {
       // The page may hang.
       await settledWithin(this.#driver.clock, ENDING_MS, end());

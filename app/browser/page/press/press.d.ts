@@ -1,5 +1,6 @@
 import type { PageElement } from "../element/element.js";
 import type { SeenElements } from "../look/look.js";
+import type { PressRefusal } from "../rows/rows.js";
 
 /** What a hand does before it can press an element with the mouse, in this order. */
 export type PressStep =
@@ -75,8 +76,8 @@ export type PressPlace =
       readonly mayOpenList: boolean;
     };
 
-/** Answers whether the element stood for something else when the button went down, and the page was told nothing of the press. */
-export declare function endPress(): boolean;
+/** Answers why the page was told nothing of the press, if it wasn't. */
+export declare function endPress(): PressRefusal | null;
 
 export interface PressTools {
   readonly clickPlaceOf: typeof clickPlaceOf;
