@@ -88,7 +88,7 @@ export class VisibleMouse {
     this.#transport.mouseGuard = this.#check;
     this.#transport.mouseCommitGuard = commitGuard;
     this.#transport.mouseReleaseGuard = this.#untilUserLetsGo;
-    if (this.animates) this.#transport.mouseMotion = this.#move;
+    this.#transport.mouseMotion = this.#move;
   }
 
   async end(): Promise<void> {
@@ -129,7 +129,7 @@ export class VisibleMouse {
 
   #isAt({ buttons, x, y }: Parameters): boolean {
     const { x: left = Number.NaN, y: top = Number.NaN } = this.#at ?? {};
-    return !buttons && Math.hypot(Number(x) - left, Number(y) - top) < 1;
+    return !buttons && Math.hypot(Number(x) - left, Number(y) - top) < 2;
   }
 
   #isSameDocument(): boolean {
@@ -171,9 +171,13 @@ export class VisibleMouse {
   readonly #move = async (event: Parameters, send: SendMouse): Promise<unknown> => {
     const to = pointOf(event);
     const isFree = !event.buttons && this.#motionMs < MOUSE_MOTION_BUDGET_MS && this.#driver.pointerVisible();
-    if (!to || !this.#viewport || !isFree) return send(event);
-    const { clock } = this.#driver;
     const from = this.#driver.pointer.currentPosition() ?? { x: 0, y: 0 };
+    if (!to || !this.#viewport || !isFree) {
+      // Some lists take the line that the mouse has moved over, and it may rest where it has pressed one in the last list.
+      const rests = to && !event.buttons && Math.hypot(to.x - from.x, to.y - from.y) < 1;
+      return send(rests ? { ...event, x: Math.abs(to.x - 1) } : event);
+    }
+    const { clock } = this.#driver;
     const path = planMouseTrajectory(from, to, this.#viewport, this.#driver.motionSequence++);
     const begun = clock.monotonic();
     const elapsed = () => clock.monotonic() - begun;
