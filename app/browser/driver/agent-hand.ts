@@ -95,6 +95,8 @@ export class AgentHand {
     element: ElementHandle,
     { ref = "", button = "left", holdMs = 0 }: PressOptions = {},
   ): Promise<void> {
+    // Once the page has scrolled, or the field is left, its list may be gone.
+    await assertFieldDone(this.#driver, element, "approach");
     const isPlain = !holdMs && button === "left";
     // The client first loads its own script into a new page. Meanwhile the mouse would rest on the element, and open menus.
     const loading = element.isVisible().catch(() => false);
@@ -169,8 +171,6 @@ export class AgentHand {
   async #closeMenuOver(element: ElementHandle): Promise<void> {
     const cover = await find(element, coverOver);
     if (!cover) return;
-    // Should a field have opened it just now, the agent hears of it first.
-    await assertFieldDone(this.#driver, element, "click");
     // Should the cover be gone by now, the mouse would press what the agent means, and then once more.
     await element.evaluate(pressCover, cover);
     release(cover);
