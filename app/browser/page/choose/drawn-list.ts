@@ -51,6 +51,8 @@ export const drawnListOf: typeof DrawnListOf = (make, element, text) => {
 
   const whole = options.filter(isNamed);
   const meant = whole.length ? whole : options.filter((each) => make.nameOfOption(each) === squeeze(text));
+  // Some lists lock only the link in an option.
+  const LOCKED = "[disabled], [aria-disabled=true], :has(> a[aria-disabled=true])";
   const { tabIndex } = element as HTMLElement;
   return {
     isList: element.matches(
@@ -63,7 +65,7 @@ export const drawnListOf: typeof DrawnListOf = (make, element, text) => {
     names: options.map((each) => squeeze(wordsIn(each))),
     meant,
     isChosen: make.areChosen(meant, { element, list, options, text, within }),
-    isLocked: meant.some((each) => each.matches("[disabled], [aria-disabled=true]")),
+    isLocked: meant.some((each) => each.matches(LOCKED)),
     scroll,
   };
 };
