@@ -7,9 +7,13 @@ export const ownWordsIn: typeof OwnWordsIn = (element, seen) => {
   const hasPlainMouse = /auto|default|text/.test(getComputedStyle(element).cursor);
   if (!element.isConnected || (isPlace && hasPlainMouse && !element.matches("label, tr"))) return undefined;
 
-  // A press on any control in a label but a link is one on the label. An open branch holds the lines below it.
+  const { control } = element as HTMLLabelElement;
+  const isAroundTick = control?.matches("[type=checkbox], [type=radio]");
+  // A press on another control ticks nothing. But what stands in the label of a field, except for a link, may be a part of the field.
+  const pressableInLabel = isAroundTick ? "a, button, input, select, textarea" : "a";
+  // An open branch holds the lines below it.
   const pressable = isLabel
-    ? "a"
+    ? pressableInLabel
     : "a, button, input, label, select, textarea, summary, [contenteditable], [tabindex]:not([role]), [role=button], [role=checkbox], " +
       "[role=combobox], [role=link], [role^=menuitem], [role=option], [role=radio], [role=switch], [role=tab], [role=treeitem], " +
       "[role=treeitem] :is(ul, [role=group])";
@@ -17,6 +21,7 @@ export const ownWordsIn: typeof OwnWordsIn = (element, seen) => {
   const isCross = (part: Element) => !part.childElementCount && /^\s*[×✕✖]\s*$/.test(part.textContent ?? "");
   const isOther = (node: Node): node is Element =>
     node instanceof Element &&
+    node !== control &&
     // Many pages write plain words into labels.
     (node as HTMLLabelElement).control !== null &&
     Boolean(node.matches(pressable) || isCross(node) || node.shadowRoot?.querySelector(pressable));
