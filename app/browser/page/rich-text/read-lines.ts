@@ -5,6 +5,7 @@ export const readLines: typeof ReadLines = (editor) => {
     ["item", "li"],
     ["cell", "td, th"],
     ["heading", "h1, h2, h3, h4, h5, h6"],
+    ["quote", "blockquote"],
   ] as const;
   const blocks = new Map<Element, Element>();
   const findBlock = (element: Element): Element => {

@@ -12,8 +12,8 @@ export const writeAnew: typeof WriteAnew = async (make, editor, lines, text) => 
   };
   const isPart = editor.parentElement?.isContentEditable;
   const empty = async () => {
-    // What stays of a list would be one of the new text, too.
-    const isEmpty = () => ownLetters().length === 0 && !editor.querySelector("li");
+    // What stays of a list or a quote would be one of the new text, too.
+    const isEmpty = () => ownLetters().length === 0 && !editor.querySelector("li, blockquote");
     for (let tries = 0; tries < 3 && !isEmpty(); tries++) {
       (editor as HTMLElement).focus();
       // This leaves the editor's own paragraphs around the selection. In a part of an editor, it would select all of the editor.
