@@ -1,0 +1,29 @@
+import type { readFormats as ReadFormats, RichLine } from "./rich-text.js";
+
+export const readFormats: typeof ReadFormats = (make, editor) => {
+  const PARTS = [
+    ["link", "a[href]"],
+    ["bold", "b, strong"],
+    ["italic", "i, em"],
+    ["picture", "img"],
+  ] as const;
+  const lines = make.readLines(editor).filter((line) => !line.isFixed);
+  const endsBelow = ({ letters }: RichLine, part: Element) => {
+    const end = letters.at(-1)?.node;
+    return end && part.compareDocumentPosition(end) & Node.DOCUMENT_POSITION_FOLLOWING;
+  };
+  const parts = PARTS.flatMap(([name, tags]) =>
+    [...editor.querySelectorAll(tags)]
+      // Icons and smileys may be drawn as well.
+      .filter((part) => part.textContent.trim() || part.clientHeight > 32)
+      .map((part) => ({
+        line: lines.find((line) => endsBelow(line, part)) ?? lines.at(-1),
+        format: { name, words: part.textContent.trim() },
+      })),
+  );
+  return lines.map((line) => {
+    const own = /text|cell/.test(line.kind) ? [] : [{ name: line.kind, words: line.text }];
+    const inside = parts.filter((part) => part.line === line).map((part) => part.format);
+    return { text: line.text, formats: [...own, ...inside] };
+  });
+};
