@@ -74,6 +74,7 @@ export const editLines: typeof EditLines = (make, hand, lines) => {
     );
   };
 
+  const lettersOf = (line = "") => line.replace(/[^\p{L}\p{N}]/gu, "");
   const correct = async (index: number) => {
     const wish = wanted[index]?.text ?? "";
     for (let changes = 0; changes < MAX_CHANGES; changes++) {
@@ -83,7 +84,10 @@ export const editLines: typeof EditLines = (make, hand, lines) => {
       if (!change) return (await add(index)) && remove(index + 1);
       const { at, size, to } = change;
       const isInLink = line.letters[at]?.node.parentElement?.closest("a") && size > 1 && to;
-      if (!(await (isInLink ? writeInLink : write)(index, at, size, to))) return false;
+      if (await (isInLink ? writeInLink : write)(index, at, size, to)) continue;
+      // Some editors make signs of their own of what is written, like "…" for three dots.
+      const now = shown()[index]?.text;
+      return now !== line.text && lettersOf(now) === lettersOf(wish);
     }
     return false;
   };
