@@ -1,6 +1,6 @@
 import type { ownWordsIn as OwnWordsIn } from "./press.js";
 
-export const ownWordsIn: typeof OwnWordsIn = (element, seen) => {
+export const ownWordsIn: typeof OwnWordsIn = (element, seen, at) => {
   const isLabel = element.matches("label");
   // Where nothing says that the element is pressed itself, its middle is meant: the button of a player, for example.
   const isPlace = !element.role || /^(application|group|region)$/.test(element.role);
@@ -60,18 +60,16 @@ export const ownWordsIn: typeof OwnWordsIn = (element, seen) => {
       ? { x: x - left - element.clientLeft, y: y - top - element.clientTop }
       : null;
   };
-  const firstPlace = (isMeant: (part: Element | Text) => boolean) => {
-    for (const part of named) {
-      const place = isMeant(part) ? placeOf(part) : null;
-      if (place) return place;
-    }
-    return null;
-  };
+  const firstWith = (isMeant: (part: Element | Text) => boolean) =>
+    named.find((part) => isMeant(part) && placeOf(part));
 
   const middleInView = (start: number, end: number, length: number) =>
     (Math.max(0, start) + Math.min(length, end)) / 2;
-  const middle = [middleInView(left, right, innerWidth), middleInView(top, bottom, innerHeight)] as const;
-  const pressed = otherAt(...middle);
+  const { x, y } = at ?? {
+    x: middleInView(left, right, innerWidth),
+    y: middleInView(top, bottom, innerHeight),
+  };
+  const pressed = otherAt(x, y);
   /** The page listens there and at the whole, and nothing shows it: this may open a list in a card, and not the card. */
   const isApart = (part: Node | null) => {
     const listening = seen?.listening.has(element) && element.contains(part) ? seen.listening : null;
@@ -81,7 +79,7 @@ export const ownWordsIn: typeof OwnWordsIn = (element, seen) => {
     return false;
   };
   const [name] = named;
-  if (!pressed && name instanceof Text && !isApart(name) && isApart(root.elementFromPoint(...middle)))
+  if (!pressed && name instanceof Text && !isApart(name) && isApart(root.elementFromPoint(x, y)))
     return placeOf(name) ?? undefined;
   const isField = pressed?.matches(":read-write, [readonly]");
   // It may give the element its name, or be the field for which all this is drawn.
@@ -92,8 +90,9 @@ export const ownWordsIn: typeof OwnWordsIn = (element, seen) => {
   const isName = (part: Element | Text) =>
     part instanceof Element &&
     (part.matches("a") || (part.matches("[tabindex]:not([role])") && !isAlike(part)));
-  const place = firstPlace((part) => part instanceof Text) ?? firstPlace(isName);
+  const words = firstWith((part) => part instanceof Text) ?? firstWith(isName);
+  if (words) return words === pressed ? undefined : placeOf(words);
   // But the first option is not its list.
   const isOneOfMany = !isField && others.some((other) => other !== pressed && isAlike(other));
-  return place ?? (isOneOfMany ? null : undefined);
+  return isOneOfMany ? null : undefined;
 };
