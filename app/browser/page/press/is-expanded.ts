@@ -1,6 +1,7 @@
 import type { isExpanded as IsExpanded } from "./press.js";
 
 export const isExpanded: typeof IsExpanded = (element) => {
-  const opener = element.closest("[aria-expanded], [role=menuitem]");
-  return opener?.getAttribute("aria-expanded") === "true";
+  // A bar at the side may open as a whole, but its buttons don't close it.
+  const control = element.closest("a, button, [role]");
+  return control?.ariaExpanded === "true";
 };
