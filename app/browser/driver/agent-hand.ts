@@ -22,6 +22,7 @@ import {
   pressCover,
   readyPress,
   rowOfHidden,
+  stillPlaceOf,
   takesKey,
 } from "../page/press/press.js";
 import type { Point } from "./browser-mouse-trajectory.ts";
@@ -46,6 +47,7 @@ const PRESS_TOOLS = {
   leaveField,
   ownWordsIn,
   rowOfHidden,
+  stillPlaceOf,
 };
 const PLAN_PRESS = withTools(planPress, PRESS_TOOLS);
 const READY_PRESS = withTools(readyPress, PRESS_TOOLS);

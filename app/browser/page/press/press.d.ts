@@ -38,7 +38,6 @@ export type PressPlan =
   | { readonly next: "key" }
   | {
       readonly next: "mouse";
-      /** The middle of the element. Null where it has yet to be brought into view, or to stand still. */
       readonly at: PagePoint | null;
       /** The press is the second one of a double click. */
       readonly isAgain: boolean;
@@ -89,12 +88,16 @@ export interface PressTools {
   readonly leaveField: typeof leaveField;
   readonly ownWordsIn: typeof ownWordsIn;
   readonly rowOfHidden: typeof rowOfHidden;
+  readonly stillPlaceOf: typeof stillPlaceOf;
 }
 
 export interface PagePoint {
   readonly x: number;
   readonly y: number;
 }
+
+/** The middle of the element. Null where it has yet to be unlocked or brought into view, or to stand still. */
+export declare function stillPlaceOf(element: PageElement): PagePoint | null;
 
 /** Where to click for a control that gets no clicks: its label, the part of it that lies over the control, or its component. */
 export declare function clickPlaceOf(element: PageElement): PageElement | null;

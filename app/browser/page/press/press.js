@@ -14,6 +14,7 @@ export * from "./plan-press.ts";
 export * from "./pressed-again.ts";
 export * from "./ready-press.ts";
 export * from "./scrolled-around.ts";
+export * from "./still-place.ts";
 export * from "./takes-key.ts";
 export * from "./under-menu.ts";
 export * from "./watch-presses.ts";
