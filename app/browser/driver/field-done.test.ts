@@ -69,3 +69,17 @@ it("asks the page once about what has been written, and not before each click", 
   await click();
   expect(evaluate).toHaveBeenCalledTimes(2);
 });
+
+it("keeps nobody from a page while the frame with the focus hangs", async () => {
+  const clock = new FakeClock();
+  await clock.advance(1000);
+  const hanging = { evaluateHandle: () => new Promise(() => {}) };
+  const focused = { contentFrame: async () => hanging, dispose: async () => {} };
+  const frame = { evaluate: async () => "rests", evaluateHandle: async () => ({ asElement: () => focused }) };
+  const page = { mainFrame: () => frame };
+  const driver = { clock, editedAt: 500, lookedAt: 700, doneAt: 0, filledFigures: [], page };
+  const asking = assertFieldDone(driver as unknown as DriverState, NEXT, "click");
+  await clock.advance(1000);
+  await asking;
+  expect(driver.doneAt).toBe(2000);
+});
