@@ -95,8 +95,11 @@ export class AgentHand {
     element: ElementHandle,
     { ref = "", button = "left", holdMs = 0 }: PressOptions = {},
   ): Promise<void> {
+    const { clock } = this.#driver;
+    const begunAt = clock.monotonic();
     // Once the page has scrolled, or the field is left, its list may be gone.
     await assertFieldDone(this.#driver, element, "approach");
+    this.#mouse.lateMs = clock.monotonic() - begunAt;
     const isPlain = !holdMs && button === "left";
     // The client first loads its own script into a new page. Meanwhile the mouse would rest on the element, and open menus.
     const loading = element.isVisible().catch(() => false);
