@@ -737,6 +737,20 @@ describe("an observation", () => {
        <div style="display: table"><input class="end" aria-label="City"><b style="display: table-cell">Go</b></div></section>`,
       `button: Add\n- Ann\n- Bob\n- Eve\nbutton: Sort\nTom\nZoe\nIda\nbutton: Close\nMax\nLeo\nimg "Port"\nUlm\nNews\nToday\ntextbox "City"\nGo`,
     ],
+    [
+      "the buttons of short and long texts in the same place",
+      `<style>button { float: right; height: 34px } div { display: flow-root; width: 99px } p, h4 { margin: 0 }</style>
+       <div><button>Reply</button><p>Yes</div><div><button>Quote</button><p>${"No ".repeat(99)}</div>
+       <div><button>Edit</button><section><h4>Ann</h4><p>Hi</section></div><div><button>Block</button><header><h4>Bob</h4></header></div>
+       <pre><button>Copy</button>a = 1\nb = 2</pre><div>City <button>Save</button><input style="display: block"></div>`,
+      `Yes\nbutton: Reply\n${"No ".repeat(99).trim()}\nbutton: Quote\nbutton: Edit\nheading 4: Ann\nHi\nheading 4: Bob\nbutton: Block\nbutton: Copy\na = 1\nb = 2\nCity\nbutton: Save\ntextbox`,
+    ],
+    [
+      "the fields of a form behind their labels, and those on a phone below",
+      `<style>input { float: right } hr { clear: both; border: 0; margin: 0 } label { display: inline-block } section > * { display: block; width: 100% }</style>
+       <div><label>Name</label><input><hr><label>City</label><input><hr></div><section><label>Street</label><input><label>Country</label><input></section>`,
+      "Name\ntextbox\nCity\ntextbox\nStreet\ntextbox\nCountry\ntextbox",
+    ],
     ["no frame that is hidden", `Pay<iframe hidden srcdoc="Spy"></iframe>`, "Pay\n[Frame about:srcdoc]\n"],
     [
       "a day of a calendar in its row",

@@ -65,27 +65,41 @@ export const outlineChildren: typeof OutlineChildren = (words, cellsOf) => {
     if (!/^(inline|contents)/.test(words.styleOf(child).display)) return words.boxOf(child).height > 0;
     return child.localName === "br" || [...words.childrenOf(child)].some(endsLine);
   };
+  /** Only a text or a title is. Its height must not count, or a list's buttons would come before long entries and after short ones. */
+  const isBeside = (line: Element, end: Element) => {
+    const holdsMore = (part: Node) => endsLine(part) && !/^(br|h\d)$/.test(part.localName);
+    const { bottom, top: endTop } = words.boxOf(end);
+    const top = words.boxOf(line).top - Number.parseFloat(words.styleOf(line).marginTop);
+    // High buttons reach down to the next line.
+    return top < Math.min(bottom, endTop + 10) && ![...words.childrenOf(line)].some(holdsMore);
+  };
   /** The buttons at the end of a line are often written before it, and would seem to belong to the line above. */
   const alongLines = (element: Element) => {
     const children = [...words.childrenOf(element)];
     if (runsBack(element, children)) return children.reverse();
     const end = isTurned(element) ? "left" : "right";
-    // Menus and texts are higher than a line, and a picture comes before its text.
+    // Menus and texts are higher than a line, on a phone much fills it, a picture comes before its text, and code has many lines.
     const isAtEnd = (child: Node): child is Element =>
       child instanceof Element &&
       words.styleOf(child).float === end &&
       words.boxOf(child).height < 50 &&
-      child.localName !== "img";
+      words.boxOf(child).width < 0.8 * words.boxOf(element).width &&
+      !child.matches("img, pre *");
     const told: Node[] = [];
-    let atEnd: Element[] = [];
+    const atEnd: Element[] = [];
+    let isBegun = false;
     for (const child of children) {
-      if (isAtEnd(child)) atEnd.push(child);
-      else if (atEnd[0] && endsLine(child)) {
-        const { height, top } = words.boxOf(child);
-        const isBeside = height > 0 && top + height / 2 < words.boxOf(atEnd[0]).bottom;
-        told.push(...(isBeside ? [child, ...atEnd] : [...atEnd, child]));
-        atEnd = [];
-      } else told.push(child);
+      // Behind words, it is where it belongs, as fields are behind their labels.
+      if (!isBegun && isAtEnd(child)) {
+        atEnd.push(child);
+        continue;
+      }
+      const isEnd = endsLine(child);
+      const isAfter = isEnd && atEnd[0] && isBeside(child, atEnd[0]);
+      if (isEnd && !isAfter) told.push(...atEnd.splice(0));
+      told.push(child);
+      if (isEnd) told.push(...atEnd.splice(0));
+      isBegun = !isEnd && (isBegun || child.textContent?.trim() !== "");
     }
     return [...told, ...atEnd];
   };
