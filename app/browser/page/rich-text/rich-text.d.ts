@@ -37,6 +37,8 @@ export interface RichLines {
   become(texts: readonly string[]): Promise<boolean>;
   /** An item without a text, where none was before. */
   emptyItem(): PageElement | undefined;
+  /** The first one between two lines, or at an edge of the text. */
+  emptyParagraph(above: RichLine | undefined, below: RichLine | undefined): RichPlace | undefined;
   /** Each line stood in a paragraph of its own. */
   readonly hadParagraphs: boolean;
   /** Several lines stand in one paragraph. */
