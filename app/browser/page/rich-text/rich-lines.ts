@@ -86,6 +86,8 @@ export const richLines: typeof RichLines = (make, editor, text) => {
     hasBreaks() &&
     // biome-ignore lint/performance/useDomNodeTextContent: only what is rendered has lines.
     paragraphsOf(text) !== paragraphsOf((editor as HTMLElement).innerText);
+  const ends = text.split(/\n\s*\n/).map((each) => linesOf(each).at(-1));
+  const endsParagraph = (index: number) => hasBreaks() && ends.includes(wanted[index]?.text);
   const isParagraph = editor.matches("p, h1, h2, h3, h4, h5, h6, li");
   return {
     isParagraph,
@@ -94,6 +96,7 @@ export const richLines: typeof RichLines = (make, editor, text) => {
     become,
     emptyItem,
     emptyParagraph,
+    endsParagraph,
     hadParagraphs,
     hasBreaks,
     hasJoined,

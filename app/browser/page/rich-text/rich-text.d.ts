@@ -39,6 +39,8 @@ export interface RichLines {
   emptyItem(): PageElement | undefined;
   /** The first one between two lines, or at an edge of the text. */
   emptyParagraph(above: RichLine | undefined, below: RichLine | undefined): RichPlace | undefined;
+  /** A blank line is wanted below this one, in a text that has several lines in a paragraph. */
+  endsParagraph(index: number): boolean;
   /** Each line stood in a paragraph of its own. */
   readonly hadParagraphs: boolean;
   /** Several lines stand in one paragraph. */
