@@ -67,14 +67,18 @@ export const richLines: typeof RichLines = (make, editor, text) => {
   const emptyParagraph = (above: RichLine | undefined, below: RichLine | undefined) => {
     const [from, to] = [above?.letters[0]?.node, below?.letters[0]?.node];
     const { DOCUMENT_POSITION_FOLLOWING: AFTER, DOCUMENT_POSITION_PRECEDING: BEFORE } = Node;
-    const node = [...editor.querySelectorAll(":is(p, div):has(br):not(:has(:not(span, br)))")].find(
+    // Some editors hold the caret with a picture of nothing.
+    const EMPTY = ":is(p, div):not(:has(:not(span, br, img:not([src]))))";
+    const end = [...editor.querySelectorAll(`${EMPTY} br`)].find(
       (each) =>
-        !each.textContent.trim() &&
+        !each.closest("p, div")?.textContent.trim() &&
         !each.closest("blockquote") &&
         (!from || from.compareDocumentPosition(each) & AFTER) &&
         (!to || to.compareDocumentPosition(each) & BEFORE),
     );
-    return node && { node, at: 0 };
+    return end?.parentNode
+      ? { node: end.parentNode, at: [...end.parentNode.childNodes].indexOf(end) }
+      : undefined;
   };
 
   const hasBreaks = () =>
