@@ -1057,18 +1057,20 @@ describe("an action", () => {
         <div style="${hidden}"><input role="combobox" readonly aria-label="Guests"></div><p>Choose</p>
       </div>
       <button aria-expanded="false">Actions</button>
-      <p role="menuitem" aria-expanded="false"><b style="cursor: pointer">More</b></p><script>
+      <p role="menuitem" aria-expanded="false"><b style="cursor: pointer">More</b></p>
+      <p role="menuitem" aria-expanded="false"><a tabindex="0">Insert</a></p>
+      <p aria-expanded="false" tabindex="0" style="cursor: pointer">Sort</p><script>
         for (const menu of document.querySelectorAll("[aria-expanded]")) {
           menu.onmouseenter = () => { menu.ariaExpanded = "true"; };
           menu.onclick = () => { menu.ariaExpanded = menu.ariaExpanded !== "true"; };
         }
       </script>`);
     const seen = await tab.look("dom");
-    for (const wanted of ["Guests", "Actions", "More"]) {
+    for (const wanted of ["Guests", "Actions", "More", "Insert", "Sort"]) {
       await tab.act({ action: "click", ref: seen.refs.findLast(({ name }) => name === wanted)?.ref ?? "" });
     }
     expect(await tab.evaluate("document.title")).toBe("open");
-    expect(await tab.evaluate("document.querySelectorAll('[aria-expanded=true]').length")).toBe(2);
+    expect(await tab.evaluate("document.querySelectorAll('[aria-expanded=true]').length")).toBe(4);
   });
 
   it("follows a menu that the page moves while the mouse is on its way, and doesn't close what opens there", async () => {
