@@ -73,6 +73,10 @@ export const outlineChildren: typeof OutlineChildren = (words, cellsOf) => {
     // High buttons reach down to the next line.
     return top < Math.min(bottom, endTop + 10) && ![...words.childrenOf(line)].some(holdsMore);
   };
+  /** Comments, scripts and what is hidden have words that nobody sees. */
+  const showsWords = (child: Node) =>
+    (child instanceof Element ? words.boxOf(child).height > 0 : child instanceof Text) &&
+    words.isWords(child.textContent ?? "");
   /** The buttons at the end of a line are often written before it, and would seem to belong to the line above. */
   const alongLines = (element: Element) => {
     const children = [...words.childrenOf(element)];
@@ -99,7 +103,7 @@ export const outlineChildren: typeof OutlineChildren = (words, cellsOf) => {
       if (isEnd && !isAfter) told.push(...atEnd.splice(0));
       told.push(child);
       if (isEnd) told.push(...atEnd.splice(0));
-      isBegun = !isEnd && (isBegun || child.textContent?.trim() !== "");
+      isBegun = !isEnd && (isBegun || showsWords(child));
     }
     return [...told, ...atEnd];
   };
