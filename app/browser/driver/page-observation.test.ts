@@ -725,8 +725,9 @@ describe("an observation", () => {
       "the buttons at the end of a line behind what they are for",
       `<style>button { float: right } [dir] button { float: left } h4 { margin: 0 }</style>
        <button>Edit</button><button>Delete</button><h4>Ann</h4><p>32 €</p><div><button>Pay</button>Bob, <i>since May</i></div>
-       <button>Call</button>Eve<br><!-- Tools --><i hidden>Tools</i><button>Write</button>Tom<br><p dir="rtl"><button>Block</button>Zoe`,
-      "heading 4: Ann\nbutton: Edit\nbutton: Delete\n32 €\nBob, since May\nbutton: Pay\nEve\nbutton: Call\nTom\nbutton: Write\nZoe\nbutton: Block",
+       <button>Call</button>Eve<br><!-- Tools --><i hidden>Tools</i><button>Write</button>Tom<br><p dir="rtl"><button>Block</button>Zoe</p>
+       <button>Ban</button><h4 style="clear: both; margin: 19px 0">Max</h4>`,
+      "heading 4: Ann\nbutton: Edit\nbutton: Delete\n32 €\nBob, since May\nbutton: Pay\nEve\nbutton: Call\nTom\nbutton: Write\nZoe\nbutton: Block\nbutton: Ban\nheading 4: Max",
     ],
     [
       "pictures, menus and the buttons of whole lists before what stands beside them",
