@@ -90,6 +90,7 @@ export const outlineChildren: typeof OutlineChildren = (words, cellsOf) => {
       words.boxOf(child).height < 50 &&
       words.boxOf(child).width < 0.8 * words.boxOf(element).width &&
       !child.matches("img, pre *");
+    if (!children.some(isAtEnd)) return children;
     const told: Node[] = [];
     const atEnd: Element[] = [];
     let isBegun = false;
