@@ -12,13 +12,12 @@ export const changedFormats: typeof ChangedFormats = (make, editor, old) => {
     formats.some((each) => each.name === name && each.words.includes(words));
   const isLost = (format: RichFormat, line: FormattedLine) => {
     const withFormat = (lines: readonly FormattedLine[]) => lines.filter((each) => has(each, format)).length;
-    // New words may have taken the format over, and the old ones stand in the same line, too.
-    const countIn = ({ formats }: FormattedLine) =>
-      formats.filter((each) => each.name === format.name).length;
+    // The words may be gone, and the same ones stand elsewhere in the line. A picture has none.
+    const countIn = ({ text }: FormattedLine) => text.split(format.words || "\n").length;
+    const isKept = (each: FormattedLine) =>
+      each.text.includes(format.words) && countIn(each) >= countIn(line) && isAlike(each, line);
     const without = (lines: readonly FormattedLine[]) =>
-      lines.filter(
-        (each) => countIn(each) < countIn(line) && each.text.includes(format.words) && isAlike(each, line),
-      ).length;
+      lines.filter((each) => !has(each, format) && isKept(each)).length;
     // The same words may stand elsewhere, too.
     return withFormat(now) < withFormat(old) && without(now) > without(old);
   };
