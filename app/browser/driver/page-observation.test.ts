@@ -726,8 +726,9 @@ describe("an observation", () => {
       `<style>button { float: right } [dir] button { float: left } h4 { margin: 0 }</style>
        <button>Edit</button><button>Delete</button><h4>Ann</h4><p>32 €</p><div><button>Pay</button>Bob, <i>since May</i></div>
        <button>Call</button>Eve<br><!-- Tools --><i hidden>Tools</i><button>Write</button>Tom<br><p dir="rtl"><button>Block</button>Zoe</p>
-       <button>Ban</button><h4 style="clear: both; margin: 19px 0">Max</h4>`,
-      "heading 4: Ann\nbutton: Edit\nbutton: Delete\n32 €\nBob, since May\nbutton: Pay\nEve\nbutton: Call\nTom\nbutton: Write\nZoe\nbutton: Block\nbutton: Ban\nheading 4: Max",
+       <button>Ban</button><h4 style="clear: both; margin: 19px 0">Max</h4>
+       <div style="display: flow-root"><button>Warn</button><h4 style="margin-top: 30px">Leo</h4></div>`,
+      "heading 4: Ann\nbutton: Edit\nbutton: Delete\n32 €\nBob, since May\nbutton: Pay\nEve\nbutton: Call\nTom\nbutton: Write\nZoe\nbutton: Block\nbutton: Ban\nheading 4: Max\nheading 4: Leo\nbutton: Warn",
     ],
     [
       "pictures, menus and the buttons of whole lists before what stands beside them",

@@ -68,11 +68,12 @@ export const outlineChildren: typeof OutlineChildren = (words, cellsOf) => {
   /** Only a text or a title is. Its height must not count, or a list's buttons would come before long entries and after short ones. */
   const isBeside = (line: Element, end: Element) => {
     const holdsMore = (part: Node) => endsLine(part) && !/^(br|h\d)$/.test(part.localName);
-    const { top } = words.boxOf(line);
+    const { clear, marginTop } = words.styleOf(line);
+    if (clear === "both" || clear === words.styleOf(end).float) return false;
     const { bottom, top: endTop } = words.boxOf(end);
-    const margin = Number.parseFloat(words.styleOf(line).marginTop);
+    const top = words.boxOf(line).top - Number.parseFloat(marginTop);
     // High buttons reach down to the next line.
-    return top < bottom && top - margin < endTop + 10 && ![...words.childrenOf(line)].some(holdsMore);
+    return top < Math.min(bottom, endTop + 10) && ![...words.childrenOf(line)].some(holdsMore);
   };
   /** Comments, scripts and what is hidden have words that nobody sees. */
   const showsWords = (child: Node) =>
