@@ -50,6 +50,7 @@ export const embeddedScenarios: readonly Scenario[] = [
       page.goForward();
       await page.load(`${HOME}d`);
       await host.deeds.recall(page);
+      await until(() => !page.isLoading, "the end of the load");
       assert.deepEqual([page.url, page.canGoForward], [`${HOME}d`, false]);
       page.close({ askPage: false });
     },
