@@ -27,7 +27,7 @@ export const outlineDocument: typeof OutlineDocument = (make, words, marks, limi
   const lookAt = make.outlineLook(
     words,
     elementOf,
-    make.outlineChildren(words, make.outlineCells()),
+    make.outlineChildren(words, make.outlineCells(), make.outlineFloats(words)),
     make.outlineStyleTexts(),
   );
   const read = make.outlineParts(make.outlineSilence(words, marks), lookAt, texts, limits.maxNodes);

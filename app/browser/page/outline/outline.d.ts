@@ -73,9 +73,15 @@ export declare function outlineCells(): (
   row: PageElement,
 ) => readonly (PageElement | OutlineElement)[] | null;
 
+/** What floats at the end of a line comes behind it. */
+export declare function outlineFloats(
+  words: ElementWords,
+): (element: PageElement, children: PageNode[]) => PageNode[];
+
 export declare function outlineChildren(
   words: ElementWords,
   cellsOf: ReturnType<typeof outlineCells>,
+  alongLines: ReturnType<typeof outlineFloats>,
 ): (element: PageElement, display: string) => Iterable<PageNode | OutlinePart>;
 
 /** Answers with what stands before and after all that the element holds. */
@@ -185,6 +191,7 @@ export interface OutlineTools {
   readonly outlineContent: typeof outlineContent;
   readonly outlineElement: typeof outlineElement;
   readonly outlineCells: typeof outlineCells;
+  readonly outlineFloats: typeof outlineFloats;
   readonly outlineChildren: typeof outlineChildren;
   readonly outlineStyleTexts: typeof outlineStyleTexts;
   readonly outlineLook: typeof outlineLook;

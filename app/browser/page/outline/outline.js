@@ -5,6 +5,7 @@ export * from "./outline-content.ts";
 export * from "./outline-document.ts";
 export * from "./outline-element.ts";
 export * from "./outline-excerpt.ts";
+export * from "./outline-floats.ts";
 export * from "./outline-icons.ts";
 export * from "./outline-lights.ts";
 export * from "./outline-lines.ts";
