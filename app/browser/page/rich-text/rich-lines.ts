@@ -69,10 +69,14 @@ export const richLines: typeof RichLines = (make, editor, text) => {
     const { DOCUMENT_POSITION_FOLLOWING: AFTER, DOCUMENT_POSITION_PRECEDING: BEFORE } = Node;
     // Some editors hold the caret with a picture of nothing.
     const EMPTY = ":is(p, div):not(:has(:not(span, br, img:not([src]))))";
+    /** Some letters stand in a cell as a whole, and the editor itself may do so, too. A cell that is alone in its row is only a frame. */
+    const isOfOthers = (part: Element | null) =>
+      part !== null && editor.contains(part) && !part.contains(from ?? to ?? null);
     const end = [...editor.querySelectorAll(`${EMPTY} br`)].find(
       (each) =>
         !each.closest("p, div")?.textContent.trim() &&
         !each.closest("blockquote") &&
+        !isOfOthers(each.closest("li, :is(td, th):not(:only-child)")) &&
         (!from || from.compareDocumentPosition(each) & AFTER) &&
         (!to || to.compareDocumentPosition(each) & BEFORE),
     );
