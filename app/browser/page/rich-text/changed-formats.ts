@@ -10,14 +10,21 @@ export const changedFormats: typeof ChangedFormats = (make, editor, old) => {
   };
   const has = ({ formats }: FormattedLine, { name, words }: RichFormat) =>
     formats.some((each) => each.name === name && each.words.includes(words));
+  const oldText = old.map(({ text }) => text.toLowerCase()).join("\n");
   const isLost = (format: RichFormat, line: FormattedLine) => {
     const withFormat = (lines: readonly FormattedLine[]) => lines.filter((each) => has(each, format)).length;
+    const formatsIn = ({ formats }: FormattedLine) => formats.filter((each) => each.name === format.name);
+    /** New words may have taken the format over, and the old ones stand in the same line, too. But a link would lead to the old page. */
+    const isTakenOver = (each: FormattedLine) =>
+      format.name !== "link" &&
+      formatsIn(each).length >= formatsIn(line).length &&
+      formatsIn(each).some(({ words }) => !oldText.includes(words.toLowerCase()));
     // The words may be gone, and the same ones stand elsewhere in the line. A picture has none.
     const countIn = ({ text }: FormattedLine) => text.split(format.words || "\n").length;
     const isKept = (each: FormattedLine) =>
       each.text.includes(format.words) && countIn(each) >= countIn(line) && isAlike(each, line);
     const without = (lines: readonly FormattedLine[]) =>
-      lines.filter((each) => !has(each, format) && isKept(each)).length;
+      lines.filter((each) => !has(each, format) && isKept(each) && !isTakenOver(each)).length;
     // The same words may stand elsewhere, too.
     return withFormat(now) < withFormat(old) && without(now) > without(old);
   };
