@@ -55,8 +55,9 @@ export function uploadFile(
         throw refusal("Upload payload must match its file handle and contain at most 8 MiB.");
       }
       driver.transport?.answers.begin();
-      await element.setInputFiles({ name, mimeType, buffer: bytes }, { timeout: ACTION_TIMEOUT_MS });
+      // The page may answer with dialogs until the client gives up, and has taken the file all the same.
       if (driver.fileChooser === pending) driver.fileChooser = null;
+      await element.setInputFiles({ name, mimeType, buffer: bytes }, { timeout: ACTION_TIMEOUT_MS });
       driver.latestVisual = null;
       const uploaded = { fileId, name, mimeType, byteLength: bytes.length };
       return { action, performed: true, uploaded, browserState: driver.browserState };

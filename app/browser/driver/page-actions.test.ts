@@ -1340,6 +1340,21 @@ describe("an action", () => {
     }
   });
 
+  it("says at once what a page has to say of a file, and asks for no other one", async () => {
+    const tab =
+      await browser.open(`<input type="file" id="bill" hidden onchange="alert('Only PDF'); value = ''">
+      <button onclick="bill.click()">Choose</button>`);
+    const opened = await tab.act({ action: "click", ref: (await tab.look("dom")).ref("Choose") });
+    const { chooserId } = opened.browserState.fileChoosers.pending[0] ?? {};
+    const uploadFile = { fileId: "f", name: "a.txt", mimeType: "text/plain", dataBase64: "aGk=" };
+    const upload = { action: "upload", fileId: "f", chooserId, uploadFile } as const;
+    const { browserState, performed } = await tab.act(upload);
+    const [dialog] = browserState.dialogs.pending;
+    expect([performed, dialog?.message, browserState.fileChoosers.pending]).toEqual([false, "Only PDF", []]);
+    await answer(tab, dialog?.id);
+    await tab.driver.waitForIdle();
+  });
+
   it("goes on with a tab whose page asks something about an amount", async () => {
     const tab = await browser.open(`<input aria-label="Sum" oninput="alert('So much?')">`);
     const ref = (await tab.look("dom")).ref("Sum");
