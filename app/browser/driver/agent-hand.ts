@@ -12,7 +12,9 @@ import {
   isOutOfSight,
   isPressedAgain,
   isUnderMenu,
+  isUnderPanel,
   leaveField,
+  leavePanel,
   middleWithin,
   ownWordsIn,
   type PagePoint,
@@ -44,6 +46,7 @@ const PRESS_TOOLS = {
   isExpanded,
   isOutOfSight,
   isPressedAgain,
+  isUnderPanel,
   leaveField,
   ownWordsIn,
   rowOfHidden,
@@ -136,6 +139,7 @@ export class AgentHand {
     for (let after: PressStep | null = null; ; ) {
       const plan: PressPlan = await target.evaluate(PLAN_PRESS, { after, isPlain, step });
       if (plan.next === "mouse" || plan.next === "key") return { plan, position, target };
+      if (plan.next === "panel") await element.evaluate(leavePanel);
       if (plan.next === "menu") await this.#closeMenuOver(element);
       if (plan.next === "place") {
         target = (await find(element, clickPlaceOf)) ?? element;

@@ -5,6 +5,7 @@ export const planPress: typeof PlanPress = (make, element, { after, isPlain, ste
   if (!element.isConnected) return { next: "mouse", at: null, isAgain: false, isOpen: false };
   const steps: readonly (readonly [PressStep, () => unknown])[] = [
     ["field", () => make.leaveField(element)],
+    ["panel", () => make.isUnderPanel(element)],
     ["menu", () => make.coverOver(element)],
     ["place", () => make.clickPlaceOf(element)],
     ["row", () => make.rowOfHidden(element)],

@@ -10,6 +10,7 @@ export * from "./leave-field.ts";
 export * from "./may-be-pressed.ts";
 export * from "./out-of-sight.ts";
 export * from "./own-words.ts";
+export * from "./panel-over.ts";
 export * from "./plan-press.ts";
 export * from "./pressed-again.ts";
 export * from "./ready-press.ts";
