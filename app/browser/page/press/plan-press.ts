@@ -2,13 +2,16 @@ import type { planPress as PlanPress, PressStep } from "./press.js";
 
 export const planPress: typeof PlanPress = (make, element, { after, isPlain, step }) => {
   // The page may draw it anew under the mouse.
-  if (!element.isConnected) return { next: "mouse", at: null, isAgain: false, isOpen: false };
+  if (!element.isConnected)
+    return { next: "mouse", at: null, isAgain: false, isCovered: false, isOpen: false };
+  const mayRestThere = () => element.matches(":hover") || make.isUnderMenu(element);
   const steps: readonly (readonly [PressStep, () => unknown])[] = [
     ["field", () => make.leaveField(element)],
     ["panel", () => make.isUnderPanel(element)],
     ["menu", () => make.coverOver(element)],
     ["place", () => make.clickPlaceOf(element)],
     ["row", () => make.rowOfHidden(element)],
+    ["hint", () => make.freePlaceIn(element) && mayRestThere()],
   ];
   const done = steps.findIndex(([name]) => name === after);
   const [next] = steps.slice(done + 1).find(([, isNeeded]) => isNeeded()) ?? [];
@@ -16,5 +19,7 @@ export const planPress: typeof PlanPress = (make, element, { after, isPlain, ste
   if (isPlain && make.isOutOfSight(element)) return { next: "key" };
 
   const isAgain = isPlain && make.isPressedAgain(element, step);
-  return { next: "mouse", at: make.stillPlaceOf(element), isAgain, isOpen: make.isExpanded(element) };
+  const isCovered = make.freePlaceIn(element) !== undefined;
+  const isOpen = make.isExpanded(element);
+  return { next: "mouse", at: make.stillPlaceOf(element), isAgain, isCovered, isOpen };
 };
