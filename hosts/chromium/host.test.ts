@@ -729,7 +729,9 @@ test("alerts of an embedded page can be answered by somebody else, and refused o
   await until(() => shown().length === 1);
   host.desk.waiting[0]?.press("OK");
   await until(() => shown().includes("Block further dialogs"));
-  await page.load("pellowmarsh-artifact://one/");
+  // The page may load itself once more at this very moment, and break that off.
+  const leave = () => page.load("pellowmarsh-artifact://one/");
+  await leave().catch(leave);
   await until(() => shown().length === 0);
   page.close({ askPage: false });
 });
