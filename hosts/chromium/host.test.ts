@@ -697,8 +697,9 @@ test("the user chooses options and files of an embedded page in its window, and 
 
 test("alerts of an embedded page can be answered by somebody else, and refused once and for all", async () => {
   const storage = host.platform.storages.openStorage("alerts");
+  let isNuisance = true;
   await storage.serve("pellowmarsh-artifact", async ({ url }) =>
-    html(url.includes("nuisance") ? "<script>alert('Win!'); location.reload()</script>" : ""),
+    html(isNuisance && url.includes("nuisance") ? "<script>alert('Win!'); location.reload()</script>" : ""),
   );
   const dialogs = { noticeForRepeated: "Enough of this page" };
   const { page } = host.platform.views.createView({ ...PAGE, dialogs, storage });
@@ -729,7 +730,9 @@ test("alerts of an embedded page can be answered by somebody else, and refused o
   await until(() => shown().length === 1);
   host.desk.waiting[0]?.press("OK");
   await until(() => shown().includes("Block further dialogs"));
-  // The page may load itself once more at this very moment, and break that off.
+  // Without its alert, the page loads itself once more. That may break the first way out off, and the next alert would hold the
+  // second one up.
+  isNuisance = false;
   const leave = () => page.load("pellowmarsh-artifact://one/");
   await leave().catch(leave);
   await until(() => shown().length === 0);
