@@ -20,7 +20,7 @@ export const isUnderPanel: typeof IsUnderPanel = (element) => {
   };
   const isPanel = (each: Element) =>
     (hasList && each.matches("[role=listbox], [role=menu]")) ||
-    (each.clientHeight > MAX_SIGN && /absolute|fixed/.test(getComputedStyle(each).position));
+    ((panel || each.clientHeight > MAX_SIGN) && /absolute|fixed/.test(getComputedStyle(each).position));
   // A form answers with its own fields: with one that is called parentElement, the way up would go round in circles.
   const parentOf = (inner: Element): Element | null => Reflect.get(Node.prototype, "parentElement", inner);
   const holds = (each: Element, inner: Element) => Node.prototype.contains.call(each, inner);
