@@ -4,6 +4,7 @@ import type { BrowserMouseButton } from "../browser-request.ts";
 import { DesktopBrowserError } from "../desktop-browser-error.ts";
 import type { PageElement } from "../page/element/element.js";
 import {
+  bringIntoView,
   clickMoved,
   clickPlaceOf,
   coverOver,
@@ -44,6 +45,7 @@ import { unlessStuck } from "./unless-stuck.ts";
 import type { VisibleMouse } from "./visible-mouse.ts";
 
 const PRESS_TOOLS = {
+  bringIntoView,
   clickMoved,
   clickPlaceOf,
   coverOver,

@@ -39,7 +39,7 @@ export const clickMoved: typeof ClickMoved = (make, element, isMeant) => {
     // Without words, nothing tells whether the button still means that: there are too many ways to draw an icon.
     const isSame = words !== "" && words === wordsNow() && field?.checkVisibility();
     if (!isWhole || event.composedPath().includes(element) || !isSame) return;
-    element.scrollIntoView({ block: "nearest", behavior: "instant" });
+    make.bringIntoView(element);
     const place = placeNow();
     if (!place || !isMeant()) return;
     event.preventDefault();

@@ -1,6 +1,6 @@
 import type { isUnderPanel as IsUnderPanel, leavePanel as LeavePanel } from "./press.js";
 
-export const isUnderPanel: typeof IsUnderPanel = (element) => {
+export const isUnderPanel: typeof IsUnderPanel = (make, element) => {
   /** Pages draw boxes and labels over their controls. */
   const MAX_SIGN = 64;
   /** Between a field and what it has opened. */
@@ -26,7 +26,7 @@ export const isUnderPanel: typeof IsUnderPanel = (element) => {
   const holds = (each: Element, inner: Element) => Node.prototype.contains.call(each, inner);
 
   // Further down in a list, an entry lies under nothing. It has yet to be brought into view.
-  element.scrollIntoView({ block: "nearest", behavior: "instant" });
+  make.bringIntoView(element);
   const { height, left, top, width } = element.getBoundingClientRect();
   const there = document.elementsFromPoint(left + width / 2, top + height / 2);
   let panel: Element | null = null;
