@@ -4,6 +4,7 @@ export const bringIntoView: typeof BringIntoView = (element) => {
   const { height, left, top, width } = element.getBoundingClientRect();
   const root = element.getRootNode() as Document | ShadowRoot;
   const there = root.elementsFromPoint(left + width / 2, top + height / 2);
+  // Many menus close as soon as the page scrolls.
   if (there.some((each) => element.contains(each))) return;
 
   // A form answers with its own fields, which may be called parentElement or style.

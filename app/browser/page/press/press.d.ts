@@ -111,9 +111,7 @@ export interface PagePoint {
   readonly y: number;
 }
 
-/**
- * To the middle, if it is out of view, and at once. At the edge, a bar might lie over it, or come up when a field is left.
- */
+/** To the middle, if it is out of view, and at once. At the edge, a bar might lie over it, or come up when a field is left. */
 export declare function bringIntoView(element: PageElement): void;
 
 /** The middle of the element. Null where it has yet to be unlocked or brought into view, or to stand still. */
